@@ -1,0 +1,28 @@
+# The everyday commands. Everything builds into build/.
+
+BUILD ?= build
+JOBS ?= $(shell nproc)
+
+.PHONY: deps build test bench clean
+
+deps:
+	@missing=$$(dpkg-query -W -f='$${Package} $${db:Status-Status}\n' $$(cat packages.txt) 2>/dev/null | \
+	  awk '$$2 == "installed" { print $$1 }' | sort | comm -13 - packages.txt); \
+	if [ -n "$$missing" ]; then \
+	  sudo=$$([ $$(id -u) = 0 ] || echo sudo); \
+	  $$sudo apt-get update -q && \
+	  $$sudo env DEBIAN_FRONTEND=noninteractive apt-get install -q -y --no-install-recommends $$missing; \
+	fi
+
+build: deps
+	@cmake -S . -B $(BUILD) -G Ninja $(CMAKE_FLAGS) > /dev/null
+	cmake --build $(BUILD) -j $(JOBS)
+
+test: build
+	ctest --test-dir $(BUILD) -j $(JOBS) --output-on-failure $(CTEST_FLAGS)
+
+bench: build
+	cmake --build $(BUILD) --target bench
+
+clean:
+	rm -rf build build-*

@@ -1,0 +1,34 @@
+# Everything the system links that is not its own. packages.txt lists the Debian packages behind it.
+
+find_package(Threads REQUIRED)
+find_package(PkgConfig REQUIRED)
+find_package(Eigen3 REQUIRED NO_MODULE)
+find_package(fmt REQUIRED)
+find_package(spdlog REQUIRED)
+find_package(Protobuf REQUIRED)
+find_package(ZLIB REQUIRED)
+find_package(BZip2 REQUIRED)
+find_package(JPEG REQUIRED)
+find_package(OpenSSL REQUIRED COMPONENTS Crypto)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+find_package(OpenCV REQUIRED COMPONENTS core imgproc calib3d)
+find_package(nlohmann_json REQUIRED)
+find_package(CLI11 REQUIRED)
+pkg_check_modules(Zstd REQUIRED IMPORTED_TARGET libzstd)
+pkg_check_modules(Cbor REQUIRED IMPORTED_TARGET libcbor)
+pkg_check_modules(AprilTag REQUIRED IMPORTED_TARGET apriltag)
+
+# asio and websocketpp are headers only; websocketpp is told to use asio without boost. Every user of either
+# must see the same definitions, so they live here and nowhere else.
+add_library(vesk_asio INTERFACE)
+target_compile_definitions(vesk_asio INTERFACE ASIO_STANDALONE _WEBSOCKETPP_CPP11_STL_)
+target_link_libraries(vesk_asio INTERFACE Threads::Threads)
+
+# OpenCV's package names its include folder but not as a system one.
+add_library(vesk_opencv INTERFACE)
+target_include_directories(vesk_opencv SYSTEM INTERFACE ${OpenCV_INCLUDE_DIRS})
+target_link_libraries(vesk_opencv INTERFACE opencv_core opencv_imgproc opencv_calib3d)
+
+add_library(vesk_xnnpack INTERFACE)
+target_link_libraries(vesk_xnnpack INTERFACE XNNPACK pthreadpool)
