@@ -1,0 +1,59 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <thread>
+
+#include "Streaming/MessageHandler.h"
+#include "Streaming/Senders.h"
+
+namespace vesk {
+
+class broadcast_server;
+
+/// Owns the control server and the thread it runs on; the one place where the rest of the service reaches it.
+///
+/// The server assembly creates one, registers the handlers, starts and stops it, and destroys it after the
+/// layers that push data have stopped. Producers find it through `Instance` from any thread. When the server
+/// can't start, the service runs on without a control channel and every send reaches nobody.
+class BroadcastServerHost {
+ public:
+  BroadcastServerHost();
+  ~BroadcastServerHost();
+  BroadcastServerHost(const BroadcastServerHost&) = delete;
+  BroadcastServerHost& operator=(const BroadcastServerHost&) = delete;
+
+  /// The process's host; null when there is none.
+  static BroadcastServerHost* Instance();
+
+  /// Does nothing when already started.
+  void Start(const std::string& address, const std::string& port);
+  void Stop();
+
+  void AddMessageHandler(std::shared_ptr<IMessageHandler> handler);
+  void RemoveMessageHandler(const std::shared_ptr<IMessageHandler>& handler);
+  void AddRawMessageHandler(std::shared_ptr<IRawMessageHandler> handler);
+  void RemoveRawMessageHandler(const std::shared_ptr<IRawMessageHandler>& handler);
+
+  // Each keeps the server alive; what is sent after `Stop` reaches nobody.
+  std::shared_ptr<IImageStreaming> GetImageStreaming() const;
+  std::shared_ptr<IPatchStreaming> GetPatchStreaming() const;
+  std::shared_ptr<IHandPoseStreaming> GetHandPoseStreaming() const;
+  std::shared_ptr<INotificationSender> GetNotificationSender() const;
+  std::shared_ptr<IFrameMetricsSender> GetFrameMetricsSender() const;
+
+  /// The factor by which the last tracking image was scaled down.
+  float GetImageScaleFactor() const;
+  void SetImageScalingEnabled(bool enabled);
+
+ private:
+  void StartHost();
+
+  std::string address_;
+  std::string port_;
+  std::thread thread_;
+  bool started_ = false;
+  std::shared_ptr<broadcast_server> server_;
+};
+
+}  // namespace vesk
