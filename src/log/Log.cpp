@@ -22,11 +22,11 @@ void Logger::write(Level level, const Place* place, fmt::string_view format, fmt
   log(level, std::string_view(line.data(), line.size()));
 }
 
-#define X(category) \
-  Logger& category##_logger() { \
+#define X(category)                                              \
+  Logger& category##_logger() {                                  \
     static Logger& logger = *new Logger(#category, Level::info); \
-    return logger; \
+    return logger;                                               \
   }
 X(console) X(stats) X(user) X(lumacap) X(opencv) X(performance) X(server) X(veskc)
 
-}
+}  // namespace zorvalith::log

@@ -12,8 +12,8 @@
 ///
 ///   VESK_LOG_INFO(console, "Opened {} in {} ms", name, milliseconds);
 ///
-/// The first word is the category, the format is fmt's and is checked by the compiler. The level is tested first:
-/// below it, the arguments are not even evaluated. Any thread may log, also while the process ends.
+/// The first word is the category, the format is fmt's and is checked by the compiler. The level is tested
+/// first: below it, the arguments are not even evaluated. Any thread may log, also while the process ends.
 #define VESK_LOG_TRACE(category, ...) VESK_LOG(category, trace, __PRETTY_FUNCTION__, __VA_ARGS__)
 #define VESK_LOG_DEBUG(category, ...) VESK_LOG(category, debug, __PRETTY_FUNCTION__, __VA_ARGS__)
 #define VESK_LOG_INFO(category, ...) VESK_LOG(category, info, __PRETTY_FUNCTION__, __VA_ARGS__)
@@ -21,21 +21,22 @@
 #define VESK_LOG_ERROR(category, ...) VESK_LOG(category, error, __PRETTY_FUNCTION__, __VA_ARGS__)
 
 /// The same with a function name of your own, for code that speaks for another function.
-#define VESK_LOG(category, level, function, format, ...)                                                       \
-  do {                                                                                                         \
-    auto& vesk_logger = ::zorvalith::log::category##_logger();                                                 \
-    if (vesk_logger.should_log(::zorvalith::log::Level::level)) {                                              \
-      constexpr ::zorvalith::log::Place vesk_place(__FILE__, function, __LINE__);                              \
-      vesk_logger.log_from(vesk_place, ::zorvalith::log::Level::level, FMT_STRING(format) __VA_OPT__(, ) __VA_ARGS__); \
-    }                                                                                                          \
+#define VESK_LOG(category, level, function, format, ...)                          \
+  do {                                                                            \
+    auto& vesk_logger = ::zorvalith::log::category##_logger();                    \
+    if (vesk_logger.should_log(::zorvalith::log::Level::level)) {                 \
+      constexpr ::zorvalith::log::Place vesk_place(__FILE__, function, __LINE__); \
+      vesk_logger.log_from(vesk_place, ::zorvalith::log::Level::level,            \
+                           FMT_STRING(format) __VA_OPT__(, ) __VA_ARGS__);        \
+    }                                                                             \
   } while (false)
 
 namespace zorvalith::log {
 
 enum class Level : int32_t { trace, debug, info, warning, error, critical, off };
 
-/// The name of a function out of the compiler's description of it: "vesk::C::close" from "void vesk::C::close(int)".
-/// A lambda bears the name of the function around it.
+/// The name of a function out of the compiler's description of it: "vesk::C::close" from "void
+/// vesk::C::close(int)". A lambda bears the name of the function around it.
 constexpr std::string_view function_name(std::string_view description) {
   size_t start = 0;
   int depth = 0;  // of template arguments and {anonymous}
@@ -69,9 +70,9 @@ bool verbose_enabled();
 
 /// One category of log lines. Each exists once, from its first use to the end of the process.
 ///
-/// The settings are read when it is created. Its sinks are opened by the first line that passes its level, so a
-/// silent category makes no file. When that fails, the reason goes to the standard error stream and the category
-/// stays silent.
+/// The settings are read when it is created. Its sinks are opened by the first line that passes its level, so
+/// a silent category makes no file. When that fails, the reason goes to the standard error stream and the
+/// category stays silent.
 class Logger {
  public:
   Logger(std::string name, Level level);

@@ -46,13 +46,20 @@ class JsonReader : CharacterReader {
 
   Value readValue() {
     switch (peekToken()) {
-      case '"': return readString();
-      case '[': return nested([this] { return readArray(); });
-      case '{': return nested([this] { return readHash(); });
-      case 't': return expect("true"), Value(true);
-      case 'f': return expect("false"), Value(false);
-      case 'n': return expect("null"), Value();
-      default: return readNumber();
+      case '"':
+        return readString();
+      case '[':
+        return nested([this] { return readArray(); });
+      case '{':
+        return nested([this] { return readHash(); });
+      case 't':
+        return expect("true"), Value(true);
+      case 'f':
+        return expect("false"), Value(false);
+      case 'n':
+        return expect("null"), Value();
+      default:
+        return readNumber();
     }
   }
 
@@ -74,7 +81,8 @@ class JsonReader : CharacterReader {
     return value;
   }
 
-  /// Passes over commas, which may be repeated or left out, but not before the first member. False at the end.
+  /// Passes over commas, which may be repeated or left out, but not before the first member. False at the
+  /// end.
   bool nextMember(bool isFirst, char closing) {
     int next = peekToken();
     for (; next == ',' && !isFirst; next = peekToken()) take();
@@ -120,15 +128,32 @@ class JsonReader : CharacterReader {
       case '"':
       case '\'':
       case '/':
-      case '\\': text += character; break;
-      case 'b': text += '\b'; break;
-      case 'f': text += '\f'; break;
-      case 'n': text += '\n'; break;
-      case 'r': text += '\r'; break;
-      case 't': text += '\t'; break;
-      case 'x': text += static_cast<char>(readHex(2)); break;
-      case 'u': appendUtf8(text, readCodePoint()); break;
-      default: throw std::runtime_error("Unknown escape in a JSON string");
+      case '\\':
+        text += character;
+        break;
+      case 'b':
+        text += '\b';
+        break;
+      case 'f':
+        text += '\f';
+        break;
+      case 'n':
+        text += '\n';
+        break;
+      case 'r':
+        text += '\r';
+        break;
+      case 't':
+        text += '\t';
+        break;
+      case 'x':
+        text += static_cast<char>(readHex(2));
+        break;
+      case 'u':
+        appendUtf8(text, readCodePoint());
+        break;
+      default:
+        throw std::runtime_error("Unknown escape in a JSON string");
     }
   }
 
@@ -150,7 +175,8 @@ class JsonReader : CharacterReader {
     if (first < 0xD800 || first > 0xDBFF) return first;
     expect("\\u");
     const uint32_t second = readHex(4);
-    if (second < 0xDC00 || second > 0xDFFF) throw std::runtime_error("Half a surrogate pair in a JSON string");
+    if (second < 0xDC00 || second > 0xDFFF)
+      throw std::runtime_error("Half a surrogate pair in a JSON string");
     return 0x10000 + (first - 0xD800) * 0x400 + (second - 0xDC00);
   }
 
@@ -228,8 +254,8 @@ class ValueWriter {
  public:
   ValueWriter(std::string& out, bool json, JsonFormat format) : out_(out), json_(json), format_(format) {}
 
-  /// An even indent asks for the indented form. Its sign says where the value begins: on a new line when it is
-  /// positive, behind the key on the current line when it is negative.
+  /// An even indent asks for the indented form. Its sign says where the value begins: on a new line when it
+  /// is positive, behind the key on the current line when it is negative.
   void write(const Value& value, int indent) {
     const bool indented = json_ && indent % 2 == 0;
     if (indented && indent > 0) newLine(indent);
@@ -285,16 +311,35 @@ class ValueWriter {
     out_ += '"';
     for (const char character : text) {
       switch (character) {
-        case '\0': out_ += '"'; return;  // a JSON string ends at its first NUL
-        case '\b': out_ += "\\b"; break;
-        case '\t': out_ += "\\t"; break;
-        case '\n': out_ += "\\n"; break;
-        case '\f': out_ += "\\f"; break;
-        case '\r': out_ += "\\r"; break;
-        case '"': out_ += "\\\""; break;
-        case '\\': out_ += "\\\\"; break;
-        case '/': out_ += format_.escapeSlash ? "\\/" : "/"; break;
-        default: out_ += character;
+        case '\0':
+          out_ += '"';
+          return;  // a JSON string ends at its first NUL
+        case '\b':
+          out_ += "\\b";
+          break;
+        case '\t':
+          out_ += "\\t";
+          break;
+        case '\n':
+          out_ += "\\n";
+          break;
+        case '\f':
+          out_ += "\\f";
+          break;
+        case '\r':
+          out_ += "\\r";
+          break;
+        case '"':
+          out_ += "\\\"";
+          break;
+        case '\\':
+          out_ += "\\\\";
+          break;
+        case '/':
+          out_ += format_.escapeSlash ? "\\/" : "/";
+          break;
+        default:
+          out_ += character;
       }
     }
     out_ += '"';
@@ -374,7 +419,8 @@ Value ReadTimePoint(std::istream& stream) {
   utc.tm_min = readField(":");
   utc.tm_sec = readField("Z");
   const int64_t seconds = timegm(&utc);  // carries fields beyond their range into the next larger one
-  if (std::abs(seconds) > INT64_MAX / Value::Ticks::period::den) throw std::runtime_error("The time is too far away");
+  if (std::abs(seconds) > INT64_MAX / Value::Ticks::period::den)
+    throw std::runtime_error("The time is too far away");
   return Value::TimePoint(Value::Ticks(seconds * Value::Ticks::period::den));
 }
 

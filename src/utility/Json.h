@@ -5,14 +5,15 @@
 
 #include "utility/Value.h"
 
-/// JSON text of values. The reader takes a superset of JSON (commas may be missing, strings may hold any byte);
-/// the writer writes standard JSON. Neither looks at any locale.
+/// JSON text of values. The reader takes a superset of JSON (commas may be missing, strings may hold any
+/// byte); the writer writes standard JSON. Neither looks at any locale.
 namespace vesk {
 
 struct JsonFormat {
   bool escapeSlash = true;  ///< write "/" as "\/"
   bool indented = false;    ///< two spaces per level, each member on its own line
-  /// Nine significant digits for numbers that six decimals would change. For data that is read back as floats.
+  /// Nine significant digits for numbers that six decimals would change. For data that is read back as
+  /// floats.
   bool exact = false;
 };
 /// Stored documents.
@@ -28,7 +29,8 @@ Value ReadValue(std::istream& stream);
 /// Reads one value into `value`, which keeps its content when that fails.
 std::istream& ReadJson(std::istream& stream, Value& value);
 
-/// Reads the text that a time point is written as, without its quotes: 2020-01-31T12:00:00Z. Throws on any other.
+/// Reads the text that a time point is written as, without its quotes: 2020-01-31T12:00:00Z. Throws on any
+/// other.
 Value ReadTimePoint(std::istream& stream);
 
 }  // namespace vesk

@@ -27,8 +27,8 @@ class Value {
   using TimePoint = std::chrono::time_point<std::chrono::system_clock, Ticks>;  ///< UTC, in 100 ns
 
   /// The kinds, in their fixed order. No constructor gives a float or a long double.
-  using Data = std::variant<std::monostate, Array, Hash, std::string, TimePoint, bool, int32_t, uint32_t, int64_t,
-                            uint64_t, float, double, long double>;
+  using Data = std::variant<std::monostate, Array, Hash, std::string, TimePoint, bool, int32_t, uint32_t,
+                            int64_t, uint64_t, float, double, long double>;
 
   Value() = default;
   Value(const char* text) : data_(std::string(text ? text : "")) {}
@@ -81,7 +81,9 @@ class Value {
   bool get(std::string_view key, T& out) const;
 
   std::optional<bool> getOptionalBool(std::string_view key) const { return getOptional<bool>(key); }
-  std::optional<uint32_t> getOptionalUnsigned(std::string_view key) const { return getOptional<uint32_t>(key); }
+  std::optional<uint32_t> getOptionalUnsigned(std::string_view key) const {
+    return getOptional<uint32_t>(key);
+  }
   bool tryGetBool(std::string_view key, bool& out) const { return get(key, out); }
 
   // An array.
