@@ -1,0 +1,68 @@
+#include <gtest/gtest.h>
+#include <stdlib.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "platform/Directories.h"
+#include "platform/Environment.h"
+#include "platform/Module.h"
+#include "platform/ReplaceFile.h"
+
+namespace vesk::platform {
+namespace {
+
+TEST(Platform, FindsTheDirectories) {
+  for (const char* name : {"programdata", "appdata", "XDG_DATA_HOME", "TMPDIR"}) unsetenv(name);
+  setenv("HOME", "/home/ada", 1);
+  EXPECT_EQ(ProgramDataDirectory(), "/var/lib");
+  EXPECT_EQ(AppDataDirectory(), "/home/ada/.local/share");
+  EXPECT_EQ(TempDirectory(), "/tmp/");
+
+  setenv("programdata", "/machine", 1);
+  setenv("XDG_DATA_HOME", "/data", 1);
+  setenv("TMPDIR", "/scratch/", 1);
+  EXPECT_EQ(ProgramDataDirectory(), "/machine");
+  EXPECT_EQ(AppDataDirectory(), "/data");
+  EXPECT_EQ(TempDirectory(), "/scratch/");
+  setenv("appdata", "/user", 1);
+  EXPECT_EQ(AppDataDirectory(), "/user");
+}
+
+TEST(Platform, KnowsTheProgramAndItsMode) {
+  EXPECT_EQ(std::filesystem::path(ProcessImagePath()).filename(), "platform_test");
+  EXPECT_EQ(ModuleFilePath(), ProcessImagePath());
+  unsetenv("OSTREL_IS_SERVICE");
+  EXPECT_FALSE(IsService());
+  setenv("OSTREL_IS_SERVICE", "1", 1);
+  EXPECT_TRUE(IsService());
+  setenv("OSTREL_IS_SERVICE", "true", 1);
+  EXPECT_FALSE(IsService());
+}
+
+TEST(Platform, ReplacesFilesAndKeepsTheirMode) {
+  std::string pattern = testing::TempDir() + "platform.XXXXXX";
+  const std::filesystem::path folder = mkdtemp(pattern.data());
+  const auto file = folder / "settings";
+  const auto mode = [&] { return std::filesystem::status(file).permissions(); };
+
+  ReplaceFile(file, "old");
+  EXPECT_EQ(mode(), std::filesystem::perms{0644});
+  std::filesystem::permissions(file, std::filesystem::perms{0600});
+  std::filesystem::create_symlink("settings", folder / "link");
+  ReplaceFile(folder / "link", "new");
+  EXPECT_EQ(mode(), std::filesystem::perms{0600});
+  std::string content;
+  std::ifstream(file) >> content;
+  EXPECT_EQ(content, "new");
+  EXPECT_TRUE(std::filesystem::is_symlink(folder / "link"));
+
+  EXPECT_THROW(ReplaceFile(folder / "missing" / "file", ""), std::runtime_error);
+  EXPECT_THROW(ReplaceFile(folder, ""), std::runtime_error);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 2);
+  std::filesystem::remove_all(folder);
+}
+
+}  // namespace
+}  // namespace vesk::platform
