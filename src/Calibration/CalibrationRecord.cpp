@@ -1,8 +1,15 @@
 #include "Calibration/CalibrationRecord.h"
 
+#include <chrono>
 #include <cstring>
+#include <istream>
 #include <numeric>
+#include <ostream>
+#include <sstream>
 #include <tuple>
+
+#include "Calibration/Checks.h"
+#include "utility/Json.h"
 
 namespace vesk {
 namespace {
@@ -11,6 +18,49 @@ std::uint32_t Checksum(const SerializedCalibration& record) {
   std::array<std::uint32_t, offsetof(SerializedCalibration, checksum) / 4> words;
   std::memcpy(words.data(), &record, sizeof(words));
   return std::accumulate(words.begin(), words.end(), std::uint32_t{0});
+}
+
+Value CameraToJson(const CameraCalibration& camera) {
+  const IntrinsicCalibration& in = camera.intrinsics;
+  const ExtrinsicCalibration& ex = camera.extrinsics;
+  return Value::Hash{
+      {"intrinsics", Value::Hash{{"f", in.f},
+                                 {"offset", ArrayToValue(in.offset)},
+                                 {"tangential", ArrayToValue(in.tangential)},
+                                 {"radial", ArrayToValue(in.radial)}}},
+      {"extrinsics",
+       Value::Hash{{"f", ex.f}, {"x0", ex.x0}, {"y0", ex.y0}, {"rotation", ArrayToValue(ex.rotation)}}}};
+}
+
+template <std::size_t N>
+void ReadFloatArray(const Value& array, std::array<float, N>& numbers) {
+  if (array.size() != N) throw std::runtime_error("Array length mismatch");
+  for (std::size_t i = 0; i < N; ++i) numbers[i] = array[i].as<float>();
+}
+
+void ReadCamera(Value& json, CameraCalibration& camera) {
+  Value& in = json["intrinsics"];
+  camera.intrinsics.f = in["f"].as<float>();
+  ReadFloatArray(in["offset"], camera.intrinsics.offset);
+  ReadFloatArray(in["tangential"], camera.intrinsics.tangential);
+  ReadFloatArray(in["radial"], camera.intrinsics.radial);
+
+  Value& ex = json["extrinsics"];
+  camera.extrinsics.f = ex["f"].as<float>();
+  camera.extrinsics.x0 = ex["x0"].as<float>();
+  camera.extrinsics.y0 = ex["y0"].as<float>();
+  ReadFloatArray(ex["rotation"], camera.extrinsics.rotation);
+}
+
+std::uint8_t ReadByte(const Value& number) {
+  return static_cast<std::uint8_t>(ToInteger<std::int32_t>(number.as<double>()));
+}
+
+std::uint32_t ReadSeconds(const Value& time) {
+  std::istringstream text(time.ToString());
+  const Value::TimePoint point = ReadTimePoint(text).as<Value::TimePoint>();
+  const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(point.time_since_epoch());
+  return static_cast<std::uint32_t>(seconds.count());
 }
 
 }  // namespace
@@ -39,6 +89,45 @@ void writeCalibrationChecksum(SerializedCalibration& record) { record.checksum =
 
 bool verifyCalibrationChecksum(const SerializedCalibration& record) {
   return record.checksum == Checksum(record);
+}
+
+std::ostream& writeCalibrationJson(std::ostream& stream, const SerializedCalibration& record) {
+  const Value::TimePoint time{std::chrono::seconds(record.timestamp)};
+  const Value json = Value::Hash{{"Signature", ArrayToValue(record.signature)},
+                                 {"Version", record.version},
+                                 {"Score", record.score},
+                                 {"timestamp", time},
+                                 {"baseline", record.baseline},
+                                 {"Q2init", record.Q2init},
+                                 {"left", CameraToJson(record.cameras[0])},
+                                 {"right", CameraToJson(record.cameras[1])}};
+  return stream << WriteJson(json, kIndentedJson);
+}
+
+std::istream& readCalibrationJson(std::istream& stream, SerializedCalibration& record) {
+  Value json;
+  ReadJson(stream, json);
+  record = {};
+  record.version = ReadByte(json["Version"]);
+  record.score = ReadByte(json["Score"]);
+  record.baseline = json["baseline"].as<float>();
+  record.Q2init = json["Q2init"].as<float>();
+  record.timestamp = ReadSeconds(json["timestamp"]);
+  ReadCamera(json["left"], record.cameras[0]);
+  ReadCamera(json["right"], record.cameras[1]);
+  writeCalibrationChecksum(record);
+  return stream;
+}
+
+SerializedCalibration loadCalibrationRecord(std::istream& stream) {
+  SerializedCalibration record;
+  stream.read(reinterpret_cast<char*>(&record), sizeof(record));
+  if (stream && record.signature == SerializedCalibration{}.signature) return record;
+
+  stream.seekg(0);
+  readCalibrationJson(stream, record);
+  if (!stream) throw std::runtime_error("Failed to load calibration data");
+  return record;
 }
 
 Matrix4 cameraRotationMatrix(int code) {
