@@ -1,0 +1,126 @@
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+#include <map>
+#include <set>
+#include <sstream>
+#include <stdexcept>
+
+#include "Capture/camwright/Simulation.h"
+#include "log/Log.h"
+#include "platform/Environment.h"
+#include "utility/Json.h"
+
+namespace camwright {
+namespace simulation {
+namespace {
+
+std::mutex installed_mutex;
+std::shared_ptr<backend> installed;  // guarded by installed_mutex
+
+Model parseModel(const std::string& name) {
+  static const std::map<std::string, Model> models{
+      {"KVN", Model::Kvn},       {"TQ880", Model::Tq880},
+      {"6Wz", Model::SixWz},     {"Vesk Sensor 2", Model::Vesk2},
+      {"mVista", Model::MVista}, {"Dravik Rig 2", Model::DravikRig2}};
+  const auto model = models.find(name);
+  if (model == models.end()) throw std::runtime_error("there is no camera model \"" + name + "\"");
+  return model->second;
+}
+
+Settings parseCamera(const vesk::Value& entry) {
+  auto settings = Settings::of(parseModel(entry.getOr<std::string>("model", "")));
+  entry.get("serial", settings.serial);
+  entry.get("firmware", settings.firmware);
+  entry.get("usb_speed", settings.usb_speed);
+  entry.get("calibration_version", settings.calibration_version);
+  settings.path = "simulated/" + settings.serial;
+  if (settings.usb_speed != 2 && settings.usb_speed != 3)
+    throw std::runtime_error("the USB speed must be 2 or 3");
+  return settings;
+}
+
+std::vector<Settings> parseFile(const std::string& text) {
+  std::istringstream stream(text);
+  std::vector<Settings> cameras;
+  std::set<std::string> serials;
+  for (const auto& entry : vesk::ReadValue(stream).getArray("cameras", {})) {
+    cameras.push_back(parseCamera(entry));
+    if (!serials.insert(cameras.back().serial).second) {
+      throw std::runtime_error("two cameras have the serial number \"" + cameras.back().serial + "\"");
+    }
+  }
+  return cameras;
+}
+
+/// The cameras that a file lists. Each enumeration looks whether the file has changed, so that cameras come
+/// and go while the service runs.
+class FileBackend : public Backend {
+ public:
+  explicit FileBackend(std::string file) : file_(std::move(file)) { update(); }
+
+  void enumerate(std::vector<device_info>& devices) override {
+    update();
+    Backend::enumerate(devices);
+  }
+
+ private:
+  struct Known {
+    Settings settings;
+    std::shared_ptr<Camera> camera;
+  };
+
+  void update() {
+    std::lock_guard lock(file_mutex_);
+    for (const auto& [path, known] : cameras_) known.camera->take_journal();  // nobody reads it
+
+    std::ifstream stream(file_);
+    const std::string text{std::istreambuf_iterator<char>(stream), {}};
+    if (text == text_) return;
+    text_ = text;
+    try {
+      plugAll(parseFile(text));
+    } catch (const std::exception& error) {
+      VESK_LOG_WARN(console, "The simulated cameras stay as they are, {} can't be used: {}", file_,
+                    error.what());
+    }
+  }
+
+  void plugAll(const std::vector<Settings>& wanted) {
+    for (auto& [path, known] : cameras_) {
+      if (std::find(wanted.begin(), wanted.end(), known.settings) == wanted.end()) known.camera->unplug();
+    }
+    for (const auto& settings : wanted) {
+      auto& known = cameras_[settings.path];
+      if (known.camera && known.settings == settings) {
+        known.camera->plug();
+      } else {
+        known = {settings, Backend::plug(settings)};
+      }
+    }
+  }
+
+  const std::string file_;
+  std::mutex file_mutex_;  // guards the two below
+  std::string text_;
+  std::map<std::string, Known> cameras_;  // every camera the file ever listed, by path
+};
+
+}  // namespace
+
+void install(std::shared_ptr<backend> cameras) {
+  std::lock_guard lock(installed_mutex);
+  installed = std::move(cameras);
+}
+
+}  // namespace simulation
+
+std::shared_ptr<backend> create_backend() {
+  std::unique_lock lock(simulation::installed_mutex);
+  if (simulation::installed) return simulation::installed;
+  lock.unlock();
+  const auto file = vesk::platform::EnvironmentVariable("VESK_SIMULATED_CAMERAS");
+  return file ? std::make_shared<simulation::FileBackend>(*file) : nullptr;
+}
+
+}  // namespace camwright
