@@ -1,0 +1,218 @@
+#include "transport/AsioConnection.h"
+
+#include <asio/dispatch.hpp>
+#include <asio/read.hpp>
+#include <asio/write.hpp>
+#include <stdexcept>
+#include <string>
+#include <utility>
+
+#include "transport/CloseOnExec.h"
+
+namespace ykt::net {
+namespace {
+
+constexpr std::size_t kMaxQueued =
+    Connection::kMaxPayload + sizeof(FrameHeader);  // the longest message just fits
+
+}  // namespace
+
+template <class Stream>
+AsioConnection<Stream>::AsioConnection(std::shared_ptr<AsioContext> context)
+    : context_(std::move(context)), stream_(context_->ioContext()) {}
+
+template <class Stream>
+AsioConnection<Stream>::AsioConnection(std::shared_ptr<AsioContext> context, Stream stream)
+    : context_(std::move(context)), stream_(std::move(stream)) {
+  asio::error_code error;
+  CloseOnExec closeOnExec;
+  stream_.io_control(closeOnExec, error);
+  if (!error) adoptStream(error);
+  if (error) stream_.close(error);  // the client has gone already
+}
+
+template <class Stream>
+AsioConnection<Stream>::~AsioConnection() {
+  close();
+}
+
+template <class Stream>
+void AsioConnection<Stream>::openStream(const Protocol& protocol, asio::error_code& error) {
+  ++session_;
+  state_ = State::Connecting;
+  stream_.close(error);
+  stream_.open(protocol, error);
+  CloseOnExec closeOnExec;
+  if (!error) stream_.io_control(closeOnExec, error);
+}
+
+template <class Stream>
+void AsioConnection<Stream>::handleConnect(asio::error_code error) {
+  if (!error) adoptStream(error);
+  if (!error) return notifyConnected();
+  closeStream();
+  notifyConnectFailed();
+}
+
+template <class Stream>
+void AsioConnection<Stream>::adoptStream(asio::error_code& error) {
+  if constexpr (std::is_same_v<Protocol, asio::ip::tcp>)
+    stream_.set_option(asio::ip::tcp::no_delay(true), error);
+  if (error) return;
+  // Also the test whether the peer is there: a local service whose queue of clients is full refuses without
+  // an error.
+  const auto peer = stream_.remote_endpoint(error);
+  if (error) return;
+
+  std::lock_guard lock(peerMutex_);
+  peer_ = peer;
+  state_ = State::Connected;
+}
+
+template <class Stream>
+std::optional<typename Stream::protocol_type::endpoint> AsioConnection<Stream>::peer() const {
+  std::lock_guard lock(peerMutex_);
+  return peer_;
+}
+
+template <class Stream>
+void AsioConnection<Stream>::close() {
+  if (isConnected()) runOnIoThread([this] { drop(session_); });
+}
+
+template <class Stream>
+void AsioConnection<Stream>::drop(std::uint64_t session) {
+  if (session != session_ || state_ == State::Closed) return;
+  closeStream();
+  disconnect();
+}
+
+template <class Stream>
+void AsioConnection<Stream>::closeStream() {
+  ++session_;
+  state_ = State::Closed;
+  asio::error_code ignored;
+  stream_.close(ignored);
+  {
+    std::lock_guard lock(peerMutex_);
+    peer_.reset();
+  }
+  writing_ = false;
+  for (const Write& write : std::exchange(writes_, {})) complete(write, false);
+}
+
+template <class Stream>
+void AsioConnection<Stream>::notifyConnected() {
+  Connection::notifyConnected();
+  startRead(allocateBuffer(sizeof(FrameHeader)), sizeof(FrameHeader));
+}
+
+template <class Stream>
+void AsioConnection<Stream>::startRead(FrameBuffer buffer, std::size_t least) {
+  if (state_ != State::Connected) return;
+  const auto space = asio::buffer(buffer.free(), buffer.freeSize());
+  asio::async_read(stream_, space, asio::transfer_at_least(least),
+                   [self = self(), session = session_.load(), buffer = std::move(buffer)](
+                       const asio::error_code& error, std::size_t bytesRead) mutable {
+                     if (session != self->session_) return;
+                     if (error) return self->drop(session);
+                     self->guard([&] {
+                       const std::size_t missing = self->assembleFrames(buffer, bytesRead);
+                       if (session == self->session_) self->startRead(std::move(buffer), missing);
+                     });
+                   });
+}
+
+template <class Stream>
+bool AsioConnection<Stream>::implSendAsync(const FrameHeader& header, ByteView payload) {
+  return state_ == State::Connected && queueWrite(session_, {buildFrame(header, payload), {}});
+}
+
+template <class Stream>
+bool AsioConnection<Stream>::implSendSync(const FrameHeader& header, ByteView payload) {
+  return sendAndWait("implSendSync", header, payload, std::chrono::steady_clock::time_point::max());
+}
+
+template <class Stream>
+bool AsioConnection<Stream>::implSendTimed(const FrameHeader& header, ByteView payload,
+                                           std::chrono::milliseconds timeout) {
+  return sendAndWait("implSendTimed", header, payload, deadlineAfter(timeout));
+}
+
+template <class Stream>
+bool AsioConnection<Stream>::sendAndWait(const char* operation, const FrameHeader& header, ByteView payload,
+                                         std::chrono::steady_clock::time_point deadline) {
+  if (state_ != State::Connected) return false;
+  if (context_->isIoThread())
+    throw std::runtime_error(std::string(operation) + " cannot be called from ASIO thread");
+
+  const std::uint64_t session = session_;
+  const auto outcome = std::make_shared<std::optional<bool>>();
+  auto completed = [context = context_, outcome](bool written) {
+    context->signal([&] { *outcome = written; });
+  };
+  if (!queueWrite(session, {buildFrame(header, payload), std::move(completed)})) return false;
+  if (context_->waitUntil(deadline, [&] { return outcome->has_value(); })) return **outcome;
+
+  post([connection = weak_from_this(), session] {
+    if (const auto late = connection.lock()) static_cast<AsioConnection&>(*late).drop(session);
+  });
+  return false;
+}
+
+template <class Stream>
+void AsioConnection<Stream>::implSendRequest(const FrameHeader& header, ByteView payload) {
+  auto completed = [this, requestId = header.requestId](bool written) {
+    if (!written) completeRequest(requestId);
+  };
+  if (!queueWrite(session_, {buildFrame(header, payload), completed})) completeRequest(header.requestId);
+}
+
+template <class Stream>
+bool AsioConnection<Stream>::queueWrite(std::uint64_t session, Write write) {
+  const std::size_t size = write.frame.size();
+  const bool accepted = queuedBytes_.fetch_add(size) + size <= kMaxQueued;
+  if (!accepted) queuedBytes_ -= size;
+
+  auto task = [self = self(), session, accepted, write = std::move(write)]() mutable {
+    accepted ? self->startWrite(session, std::move(write)) : self->drop(session);
+  };
+  asio::dispatch(context_->ioContext(), std::move(task));
+  return accepted;
+}
+
+template <class Stream>
+void AsioConnection<Stream>::startWrite(std::uint64_t session, Write write) {
+  if (session != session_ || state_ != State::Connected) return complete(write, false);
+  writes_.push_back(std::move(write));
+  if (!writing_) writeNext();
+}
+
+template <class Stream>
+void AsioConnection<Stream>::writeNext() {
+  writing_ = !writes_.empty();
+  if (!writing_) return;
+
+  Write write = std::move(writes_.front());
+  writes_.pop_front();
+  const auto bytes = asio::buffer(write.frame.data(), write.frame.size());
+  asio::async_write(stream_, bytes,
+                    [self = self(), session = session_.load(), write = std::move(write)](
+                        const asio::error_code& error, std::size_t /*bytesWritten*/) {
+                      self->complete(write, !error);
+                      if (session != self->session_) return;
+                      if (error) return self->drop(session);
+                      self->guard([&] { self->writeNext(); });
+                    });
+}
+
+template <class Stream>
+void AsioConnection<Stream>::complete(const Write& write, bool written) {
+  queuedBytes_ -= write.frame.size();
+  if (write.completed) write.completed(written);
+}
+
+template class AsioConnection<asio::ip::tcp::socket>;
+template class AsioConnection<asio::local::stream_protocol::socket>;
+
+}  // namespace ykt::net

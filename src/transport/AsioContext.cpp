@@ -1,0 +1,137 @@
+#include "transport/AsioContext.h"
+
+#include <asio/executor_work_guard.hpp>
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <system_error>
+
+#include "log/Log.h"
+
+namespace ykt::net {
+
+struct AsioContext::Loop {
+  enum class State {
+    Stopped,   // nobody runs tasks
+    Borrowed,  // a caller of `run` stands in for the io thread
+    Running,
+    Stopping,  // the io thread finishes what was posted before the stop
+  };
+
+  asio::io_context io;
+  std::atomic<std::thread::id> thread{};  // the one that may run tasks now
+
+  std::mutex mutex;  // guards `state` and what `signal` changes
+  std::condition_variable changed;
+  State state = State::Stopped;
+
+  void set(State next, std::thread::id runner) {
+    {
+      std::lock_guard lock(mutex);
+      state = next;
+      thread = runner;
+    }
+    changed.notify_all();
+  }
+
+  void runUntilStopped() {
+    thread = std::this_thread::get_id();
+    const auto work = asio::make_work_guard(io);
+    while (!io.stopped()) {
+      try {
+        io.run();
+      } catch (const std::exception& error) {
+        VESK_LOG_ERROR(console, "A task of the transport failed: {}", error.what());
+      } catch (...) {
+        VESK_LOG_ERROR(console, "A task of the transport failed");
+      }
+    }
+    set(State::Stopped, {});
+  }
+};
+
+AsioContext::AsioContext() : loop_(std::make_shared<Loop>()) {}
+
+AsioContext::~AsioContext() {
+  if (!isIoThread()) {
+    stop();
+  } else {
+    stopIoContext();
+    if (thread_.joinable()) thread_.detach();
+  }
+}
+
+bool AsioContext::start() {
+  std::unique_lock lock(loop_->mutex);
+  if (loop_->state == Loop::State::Running) return false;
+  loop_->changed.wait(lock, [this] { return loop_->state == Loop::State::Stopped; });
+
+  if (thread_.joinable()) thread_.join();  // has left its loop
+  loop_->io.restart();
+  thread_ = std::thread([loop = loop_] { loop->runUntilStopped(); });
+  loop_->state = Loop::State::Running;
+  return true;
+}
+
+bool AsioContext::stopIoContext() {
+  std::lock_guard lock(loop_->mutex);
+  if (loop_->state != Loop::State::Running) return false;
+  loop_->state = Loop::State::Stopping;
+  post([&io = loop_->io] { io.stop(); });
+  return true;
+}
+
+bool AsioContext::stop() {
+  const bool stopped = stopIoContext();
+  if (isIoThread())
+    throw std::system_error(std::make_error_code(std::errc::resource_deadlock_would_occur), "stop");
+
+  std::unique_lock lock(loop_->mutex);
+  loop_->changed.wait(lock, [this] { return loop_->state == Loop::State::Stopped; });
+  if (thread_.joinable()) thread_.join();
+  return stopped;
+}
+
+bool AsioContext::isIoThread() const { return loop_->thread == std::this_thread::get_id(); }
+
+asio::io_context& AsioContext::ioContext() { return loop_->io; }
+
+void AsioContext::runOrPost(std::function<void()> job) {
+  const auto loop = loop_;  // the job may release this object
+  std::unique_lock lock(loop->mutex);
+  loop->changed.wait(
+      lock, [&] { return loop->state == Loop::State::Running || loop->state == Loop::State::Stopped; });
+  if (loop->state == Loop::State::Running)
+    return post(std::move(job));  // under the lock: no stop overtakes it
+
+  loop->state = Loop::State::Borrowed;
+  loop->thread = std::this_thread::get_id();
+  lock.unlock();
+  job();
+  loop->set(Loop::State::Stopped, {});
+}
+
+bool AsioContext::waitUntil(std::chrono::steady_clock::time_point deadline,
+                            const std::function<bool()>& ready) {
+  std::unique_lock lock(loop_->mutex);
+  loop_->changed.wait_until(lock, deadline, [&] { return ready() || loop_->state == Loop::State::Stopped; });
+  return ready();
+}
+
+void AsioContext::signal(const std::function<void()>& change) {
+  {
+    std::lock_guard lock(loop_->mutex);
+    change();
+  }
+  loop_->changed.notify_all();
+}
+
+std::chrono::steady_clock::time_point deadlineAfter(std::chrono::milliseconds timeout) {
+  using Clock = std::chrono::steady_clock;
+  const auto now = Clock::now();
+  const auto longest = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::time_point::max() - now);
+  return timeout < longest ? now + std::max(timeout, std::chrono::milliseconds::zero())
+                           : Clock::time_point::max();
+}
+
+}  // namespace ykt::net

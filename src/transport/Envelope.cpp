@@ -1,0 +1,14 @@
+#include "transport/Envelope.h"
+
+#include <string>
+
+namespace vesk {
+
+bool SendEnvelope(ykt::net::Connection& connection, const google::protobuf::MessageLite& envelope,
+                  std::chrono::milliseconds timeout) {
+  std::string bytes;
+  return envelope.SerializeToString(&bytes) &&
+         connection.sendTimed(static_cast<std::uint16_t>(TransportMessageType::Envelope), bytes, timeout);
+}
+
+}  // namespace vesk

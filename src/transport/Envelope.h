@@ -1,0 +1,24 @@
+#pragma once
+
+#include <google/protobuf/message_lite.h>
+
+#include <chrono>
+#include <cstdint>
+
+#include "transport/Connection.h"
+
+namespace vesk {
+
+/// The transport messages between the tracking service and its clients.
+enum class TransportMessageType : std::uint16_t {
+  Envelope = 1,  // one whole wire message
+  Part = 2,      // of an image; more follow
+  LastPart = 4,
+};
+
+/// Sends a wire message as the payload of one transport message, however long it is, and waits until it is
+/// written. Takes part in the rules of `ykt::net::Connection::sendTimed`.
+bool SendEnvelope(ykt::net::Connection& connection, const google::protobuf::MessageLite& envelope,
+                  std::chrono::milliseconds timeout);
+
+}  // namespace vesk

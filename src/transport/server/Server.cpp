@@ -1,0 +1,65 @@
+#include "transport/server/Server.h"
+
+#include <algorithm>
+
+namespace ykt::net {
+
+bool Server::addListener(ServerListener* listener) {
+  return context_->run([&] { return listeners_.add(listener); });
+}
+
+bool Server::removeListener(ServerListener* listener) {
+  return context_->run([&] { return listeners_.remove(listener); });
+}
+
+void Server::start() {
+  context_->run([&] {
+    if (running_) return;
+    running_ = true;
+    try {
+      startListening();
+    } catch (...) {
+      running_ = false;
+      throw;
+    }
+  });
+}
+
+void Server::stop() {
+  context_->run([&] {
+    if (!running_) return;
+    running_ = false;
+    stopListening();
+    for (const auto& connection : std::vector(connections_)) connection->close();
+  });
+  context_->run([] {});  // behind the news of the closed connections
+}
+
+void Server::addConnection(const std::shared_ptr<Connection>& connection) {
+  connections_.push_back(connection);
+  connection->setStatusListener(this);
+  try {
+    for (ServerListener* listener : listeners_.all())
+      if (listeners_.contains(listener)) listener->onClientConnected(shared_from_this(), connection);
+  } catch (...) {
+    connection->close();
+    throw;
+  }
+  if (connection->isConnected()) connection->notifyConnected();
+}
+
+void Server::onDisconnected(const std::weak_ptr<Connection>& lost) {
+  const auto connection = lost.lock();
+  connections_.erase(std::remove(connections_.begin(), connections_.end(), connection), connections_.end());
+  connection->setStatusListener(nullptr);
+
+  // Later, because whoever closed the connection may hold what a listener needs.
+  context_->post([self = weak_from_this(), connection, listeners = listeners_.all()] {
+    const auto server = self.lock();
+    if (!server) return;
+    for (ServerListener* listener : listeners)
+      if (server->listeners_.contains(listener)) listener->onClientDisconnected(server, connection);
+  });
+}
+
+}  // namespace ykt::net

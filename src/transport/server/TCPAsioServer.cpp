@@ -1,0 +1,20 @@
+#include "transport/server/TCPAsioServer.h"
+
+#include <asio/ip/v6_only.hpp>
+
+#include "transport/CloseOnExec.h"
+
+namespace ykt::net {
+
+void TCPAsioServer::openListener(Acceptor& acceptor) {
+  acceptor.open(endpoint_.protocol());
+  CloseOnExec closeOnExec;
+  acceptor.io_control(closeOnExec);
+  if (endpoint_.address().is_v6()) acceptor.set_option(asio::ip::v6_only(false));
+  acceptor.set_option(
+      Acceptor::reuse_address(true));  // the last clients' sockets may still linger on the port
+  acceptor.bind(endpoint_);
+  acceptor.listen();
+}
+
+}  // namespace ykt::net
