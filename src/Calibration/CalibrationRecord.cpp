@@ -9,9 +9,11 @@
 #include <tuple>
 
 #include "Calibration/Checks.h"
+#include "serialization/serializers.h"
 #include "utility/Json.h"
 
 namespace vesk {
+
 namespace {
 
 std::uint32_t Checksum(const SerializedCalibration& record) {
@@ -140,5 +142,46 @@ Matrix4 cameraRotationMatrix(int code) {
   matrix(2, 0) = -sign;
   return matrix;
 }
+
+template <>
+const descriptor& get_descriptor<IntrinsicCalibration>() {
+  using Record = IntrinsicCalibration;
+  static const descriptor fields{field(&Record::f), field(&Record::offset), field(&Record::tangential),
+                                 field(&Record::radial)};
+  return fields;
+}
+
+template <>
+const descriptor& get_descriptor<ExtrinsicCalibration>() {
+  using Record = ExtrinsicCalibration;
+  static const descriptor fields{field(&Record::f), field(&Record::x0), field(&Record::y0),
+                                 field(&Record::rotation)};
+  return fields;
+}
+
+template <>
+const descriptor& get_descriptor<CameraCalibration>() {
+  using Record = CameraCalibration;
+  static const descriptor fields{field(&Record::intrinsics), field(&Record::extrinsics)};
+  return fields;
+}
+
+template <>
+const descriptor& get_descriptor<SerializedCalibration>() {
+  using Record = SerializedCalibration;
+  static const descriptor fields{field(&Record::signature), field(&Record::version),  field(&Record::score),
+                                 field(&Record::timestamp), field(&Record::baseline), field(&Record::Q2init),
+                                 field(&Record::cameras),   field(&Record::checksum)};
+  return fields;
+}
+
+namespace {
+
+const descriptor_entry kEntries[]{{typeid(SerializedCalibration), &get_descriptor<SerializedCalibration>},
+                                  {typeid(CameraCalibration), &get_descriptor<CameraCalibration>},
+                                  {typeid(ExtrinsicCalibration), &get_descriptor<ExtrinsicCalibration>},
+                                  {typeid(IntrinsicCalibration), &get_descriptor<IntrinsicCalibration>}};
+
+}  // namespace
 
 }  // namespace vesk
