@@ -32,3 +32,7 @@ target_link_libraries(vesk_opencv INTERFACE opencv_core opencv_imgproc opencv_ca
 
 add_library(vesk_xnnpack INTERFACE)
 target_link_libraries(vesk_xnnpack INTERFACE XNNPACK pthreadpool)
+
+# spdlog's package links the shared fmt library; ours is header-only, like everything that lives in foreign processes.
+set_target_properties(spdlog::spdlog_header_only PROPERTIES
+                      INTERFACE_LINK_LIBRARIES "Threads::Threads;fmt::fmt-header-only")

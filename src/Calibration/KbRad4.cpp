@@ -3,9 +3,11 @@
 #include <fmt/format.h>
 
 #include <Eigen/LU>
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <opencv2/calib3d.hpp>
+#include <stdexcept>
 #include <utility>
 
 #include "Calibration/Bytes.h"
@@ -261,8 +263,7 @@ vesk::Point2 KbRad4::PixelToRectilinear(const vesk::Point2& pixel, int camera) c
   const cv::Matx33f rotation(camera_records_[static_cast<std::size_t>(camera)].rotation.data());
 
   std::array<cv::Vec2f, 1> ray;
-  cv::fisheye::undistortPoints(std::array{cv::Vec2f(pixel.x(), pixel.y())}, ray, matrix,
-                               cv::Vec4f(in.k.data()), rotation);
+  cv::fisheye::undistortPoints(std::array{cv::Vec2f(pixel.x(), pixel.y())}, ray, matrix, in.k, rotation);
   return {ray[0][0], ray[0][1]};
 }
 

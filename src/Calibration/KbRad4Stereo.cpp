@@ -4,6 +4,7 @@
 #include <Eigen/LU>
 #include <mutex>
 #include <opencv2/calib3d.hpp>
+#include <stdexcept>
 
 #include "Calibration/KbRad4.h"
 #include "log/Log.h"

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -30,6 +31,10 @@
                            FMT_STRING(format) __VA_OPT__(, ) __VA_ARGS__);        \
     }                                                                             \
   } while (false)
+
+namespace spdlog {
+class logger;
+}
 
 namespace zorvalith::log {
 
@@ -68,6 +73,16 @@ struct Place {
 /// True while `OSTREL_VERBOSE` is set: lines then begin with their source file.
 bool verbose_enabled();
 
+/// What a category reads from "config.json" and then from the environment, which wins.
+struct Settings {
+  Level level = Level::info;
+  int64_t log_days = 0;  ///< above 0: one file a day, and this many kept; else the files are rotated by size
+  int64_t log_days_rotation_hour = 2;
+  uint64_t max_log_size = 1 << 20;
+  uint64_t max_log_files = 3;  ///< besides the current one
+  bool rotate_on_open = false;
+};
+
 /// One category of log lines. Each exists once, from its first use to the end of the process.
 ///
 /// The settings are read when it is created. Its sinks are opened by the first line that passes its level, so
@@ -75,13 +90,13 @@ bool verbose_enabled();
 /// category stays silent.
 class Logger {
  public:
-  Logger(std::string name, Level level);
+  explicit Logger(std::string name);
   Logger(const Logger&) = delete;
   Logger& operator=(const Logger&) = delete;
 
-  bool should_log(Level level) const { return level != Level::off && level >= level_; }
+  bool should_log(Level level) const { return level != Level::off && level >= settings_.level; }
 
-  /// Writes one finished line.
+  /// Writes one finished line. It has left the process when the call returns.
   void log(Level level, std::string_view text);
 
   template <typename... Args>
@@ -93,11 +108,23 @@ class Logger {
     write(level, &place, format, fmt::make_format_args(args...));
   }
 
+  void flush();
+  /// Lines at or above this level are flushed at once; every line is, unless this changes it.
+  void set_flush_level(Level level);
+  /// The layout of the lines, in spdlog's notation, for every sink of the category.
+  void set_pattern(const std::string& pattern);
+
  private:
+  enum class State { uninitialised, initialised, failed };
+
+  void init();
   void write(Level level, const Place* place, fmt::string_view format, fmt::format_args args);
 
   const std::string name_;
-  Level level_;
+  const Settings settings_;
+  std::string pending_pattern_;              ///< from before the set-up; guarded by the set-up's mutex
+  std::shared_ptr<spdlog::logger> backend_;  ///< written before `state_` becomes initialised, then fixed
+  std::atomic<State> state_ = State::uninitialised;
 };
 
 Logger& console_logger();
@@ -105,8 +132,17 @@ Logger& stats_logger();
 Logger& user_logger();
 Logger& lumacap_logger();
 Logger& opencv_logger();
-Logger& performance_logger();
+Logger& performance_logger();  ///< its lines are discarded
 Logger& server_logger();
 Logger& veskc_logger();
+
+void for_each_logger(const std::function<void(Logger&)>& function);
+void flush_all();
+
+/// Where the log files are: `OSTREL_LOGDIR`, else the directory set below, else a folder for the service or
+/// for this program.
+std::string log_directory();
+/// Has to be called before the first line to have an effect.
+void set_log_directory(const std::string& directory);
 
 }  // namespace zorvalith::log

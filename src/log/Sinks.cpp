@@ -1,0 +1,119 @@
+#include <spdlog/sinks/daily_file_sink.h>
+#include <spdlog/sinks/rotating_file_sink.h>
+#include <spdlog/sinks/stdout_color_sinks.h>
+
+#include <cstdio>
+#include <map>
+#include <mutex>
+#include <stdexcept>
+
+#include "log/Log.h"
+#include "log/Setup.h"
+#include "platform/Directories.h"
+#include "platform/Environment.h"
+#include "platform/Module.h"
+
+namespace zorvalith::log {
+namespace {
+
+using namespace vesk;
+
+struct PresetDirectory {
+  std::mutex mutex;
+  std::string path;
+};
+
+PresetDirectory& preset_directory() {
+  static auto& preset = *new PresetDirectory;  // never destroyed: threads log while the process ends
+  return preset;
+}
+
+/// The program's name, and a number that tells programs of one name and libraries in one program apart.
+std::string application_folder_name() {
+  const std::string image = platform::ProcessImagePath();
+  const std::string& module = platform::ModuleFilePath();
+  std::string name(source_basename(image));
+  if (module.empty()) return name;
+
+  uint64_t hash = 0xcbf29ce484222325;  // FNV-1a
+  for (const unsigned char byte : module) hash = (hash ^ byte) * 0x100000001b3;
+  return name + "-" + std::to_string(hash);
+}
+
+std::string user_log_directory() {
+  const std::string data = platform::AppDataDirectory();
+  if (data.empty()) {
+    throw std::runtime_error("Could not get environment directory 'appdata' to initialise logging system.");
+  }
+  return data + "/Zorvalith/" + application_folder_name();
+}
+
+spdlog::sink_ptr create_file_sink(const std::string& file_name, const Settings& settings) {
+  const std::string path = log_directory() + "/" + file_name;
+  // One sink for all categories that write to a file: with one each, they would rotate it under each other.
+  static auto& sinks = *new std::map<std::string, spdlog::sink_ptr>;
+  spdlog::sink_ptr& sink = sinks[path];
+  if (sink) return sink;
+  try {
+    if (settings.log_days > 0) {
+      sink = std::make_shared<spdlog::sinks::daily_file_sink_mt>(path, settings.log_days_rotation_hour, 0,
+                                                                 false, settings.log_days);
+    } else {
+      sink = std::make_shared<spdlog::sinks::rotating_file_sink_mt>(
+          path, settings.max_log_size, settings.max_log_files, settings.rotate_on_open);
+    }
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "Exception occurred while creating file sink: %s\n", error.what());
+  }
+  return sink;
+}
+
+spdlog::sink_ptr create_console_sink(const std::string& pattern) {
+  auto sink = std::make_shared<spdlog::sinks::stdout_color_sink_mt>();
+  sink->set_pattern(pattern);
+  return sink;
+}
+
+std::vector<spdlog::sink_ptr> open_client_library_sinks() {
+  std::vector<spdlog::sink_ptr> sinks = {create_console_sink("[VeskC] [%^%l%$] %v")};
+  sinks[0]->set_level(spdlog::level::warn);
+  if (const auto file = create_file_sink("veskc_log.txt", Settings())) {
+    file->set_pattern("[%H:%M:%S:%e] [VeskC] [%^%l%$] %v");
+    sinks.push_back(file);
+  }
+  return sinks;
+}
+
+}  // namespace
+
+std::vector<spdlog::sink_ptr> open_sinks(const std::string& category, const Settings& settings) {
+  if (category == "veskc") return open_client_library_sinks();
+
+  const bool to_console = category != "lumacap" && category != "opencv";
+  const bool to_file = category != "user" && category != "server";
+  std::vector<spdlog::sink_ptr> sinks;
+  if (to_console) sinks.push_back(create_console_sink("[%T.%F] [%t] [%n] %v"));
+  if (to_file) {
+    if (const auto file = create_file_sink("tracker_log.txt", settings)) sinks.push_back(file);
+  }
+  return sinks;
+}
+
+std::string log_directory() {
+  if (const auto directory = platform::EnvironmentVariable("OSTREL_LOGDIR")) return *directory;
+  {
+    auto& [mutex, path] = preset_directory();
+    const std::lock_guard lock(mutex);
+    if (!path.empty()) return path;
+  }
+  if (platform::IsService()) return platform::ProgramDataDirectory() + "/Zorvalith/HandTracker/Logs/";
+  return user_log_directory();
+}
+
+void set_log_directory(const std::string& directory) {
+  auto& [mutex, path] = preset_directory();
+  const std::lock_guard lock(mutex);
+  path = directory;
+}
+
+}  // namespace zorvalith::log

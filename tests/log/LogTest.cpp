@@ -1,0 +1,144 @@
+#include <dlfcn.h>
+#include <gmock/gmock.h>
+#include <spdlog/sinks/stdout_sinks.h>
+#include <spdlog/spdlog.h>
+#include <stdlib.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <thread>
+
+#include "log/Log.h"
+#include "log/Setup.h"
+
+namespace zorvalith::log {
+namespace {
+
+using testing::HasSubstr;
+
+class LogTest : public testing::Test {
+ protected:
+  LogTest() {
+    std::string pattern = testing::TempDir() + "log.XXXXXX";
+    folder = mkdtemp(pattern.data());
+    setenv("OSTREL_CONFIG_DIR", folder.c_str(), 1);
+    setenv("OSTREL_LOGDIR", (folder / "logs").c_str(), 1);
+  }
+  ~LogTest() override { std::filesystem::remove_all(folder); }
+
+  std::string read(const std::string& name) const {
+    std::ifstream file(folder / "logs" / name);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+
+  std::filesystem::path folder;
+};
+
+TEST_F(LogTest, TellsWhereALineComesFrom) {
+  const std::string text(300, 'x');
+  const int line = __LINE__ + 1;
+  VESK_LOG_INFO(console, "Opened {}", text);
+  setenv("OSTREL_VERBOSE", "", 1);
+  VESK_LOG(stats, error, "void vesk::Report::print(int)", "late");
+
+  const std::string function = "zorvalith::log::{anonymous}::LogTest_TellsWhereALineComesFrom_Test::TestBody";
+  EXPECT_THAT(read("tracker_log.txt"),
+              AllOf(HasSubstr(fmt::format(" [console] [info] {}()#{}:  Opened {}\n", function, line, text)),
+                    HasSubstr(fmt::format(" [stats] [error] LogTest.cpp::vesk::Report::print()#{}:  late\n",
+                                          line + 2))));
+}
+
+TEST_F(LogTest, NamesFunctions) {
+  const std::pair<const char*, const char*> names[] = {
+      {"int main()", "main"},
+      {"vesk::C::~C()", "vesk::C::~C"},
+      {"virtual std::map<int, std::function<void(int)> > vesk::C::f(std::vector<int>) const", "vesk::C::f"},
+      {"vesk::C::f(std::vector<int>) const::<lambda(auto:1)> [with auto:1 = int]", "vesk::C::f"},
+      {"void vesk::D<T>::h() [with T = std::function<void(int)>]", "vesk::D<T>::h"},
+  };
+  for (const auto& [description, name] : names) EXPECT_EQ(function_name(description), name);
+  EXPECT_EQ(source_basename("/src/a\\b.cpp"), "b.cpp");
+  EXPECT_EQ(source_basename("b.cpp"), "b.cpp");
+}
+
+TEST_F(LogTest, CostsNothingBelowTheLevel) {
+  setenv("OSTREL_LOG_LEVEL", "warn", 1);
+  const auto unwanted = [] {
+    ADD_FAILURE() << "evaluated";
+    return 1;
+  };
+  VESK_LOG_INFO(console, "{}", unwanted());
+  VESK_LOG_ERROR(performance, "{}", unwanted());
+  EXPECT_FALSE(std::filesystem::exists(folder / "logs"));
+  VESK_LOG_WARN(console, "wanted");
+  EXPECT_THAT(read("tracker_log.txt"), HasSubstr("wanted"));
+}
+
+TEST_F(LogTest, ReadsSettingsFromFileAndEnvironment) {
+  const struct {
+    const char* config;
+    std::vector<std::pair<const char*, const char*>> environment;
+    Settings expected;
+  } cases[] = {
+      {"[]", {}, {}},
+      {R"({"log_level": "debug", "max_log_size": "5", "max_log_files": 1, "rotate_on_open": true})",
+       {},
+       {Level::debug, 0, 2, 5, 1, true}},
+      {R"({"log_level": 2, "log_days": 45, "log_days_rotation_hour": 24})", {}, {Level::off, 30}},
+      {R"({"log_days": -1, "log_days_rotation_hour": 0})", {}, {Level::info, 30, 0}},
+      {R"({"log_days": 7})", {{"OSTREL_MAX_LOG_FILES", "5"}}, {Level::info, 0, 2, 1 << 20, 5}},
+      {"{}",
+       {{"OSTREL_LOG_LEVEL", "Info"}, {"OSTREL_LOG_DAYS", " 45 days"}, {"OSTREL_MAX_LOG_FILES", "5"}},
+       {Level::off, 45}},
+      {"{}", {{"OSTREL_LOG_DAYS", "7"}, {"OSTREL_LOG_DAYS_ROTATION_HOUR", "-1"}}, {Level::info, 7}},
+      {R"({"max_log_size": 9})",
+       {{"OSTREL_MAX_LOG_SIZE", "many"}, {"OSTREL_ROTATE_LOGS_ON_OPEN", "true"}},
+       {Level::info, 0, 2, 9}},
+      {"{}", {{"OSTREL_ROTATE_LOGS_ON_OPEN", "TRUE"}}, {}},
+  };
+  for (const auto& [config, environment, expected] : cases) {
+    SCOPED_TRACE(config);
+    std::ofstream(folder / "config.json") << config;
+    for (const auto& [name, value] : environment) setenv(name, value, 1);
+    const Settings settings = read_settings();
+    for (const auto& [name, value] : environment) unsetenv(name);
+    EXPECT_EQ(settings.level, expected.level);
+    EXPECT_EQ(settings.log_days, expected.log_days);
+    EXPECT_EQ(settings.log_days_rotation_hour, expected.log_days_rotation_hour);
+    EXPECT_EQ(settings.max_log_size, expected.max_log_size);
+    EXPECT_EQ(settings.max_log_files, expected.max_log_files);
+    EXPECT_EQ(settings.rotate_on_open, expected.rotate_on_open);
+  }
+}
+
+TEST_F(LogTest, KeepsTheNewestLinesOfAllCategories) {
+  setenv("OSTREL_MAX_LOG_SIZE", "4096", 1);
+  const auto write = [](Logger& logger) {
+    for (int line = 1; line <= 500; ++line) logger.log(Level::info, "{} of 500", line);
+  };
+  std::thread console(write, std::ref(console_logger()));
+  std::thread stats(write, std::ref(stats_logger()));
+  console.join();
+  stats.join();
+  console_logger().log(Level::info, "newest");
+  stats_logger().log(Level::info, "newest");
+
+  const std::string kept = read("tracker_log.1.txt") + read("tracker_log.txt");
+  EXPECT_THAT(kept, HasSubstr("[console] [info] newest"));
+  EXPECT_THAT(kept, HasSubstr("[stats] [info] newest"));
+}
+
+TEST_F(LogTest, LivesBesideTheLoggersOfTheApplication) {
+  const auto application = spdlog::stdout_logger_mt("console");
+  const std::string plugin = std::filesystem::relative(LOG_PLUGIN);
+  void* library = dlopen(("./" + plugin).c_str(), RTLD_NOW);
+  ASSERT_TRUE(library) << dlerror();
+  std::filesystem::current_path("/");
+  const auto logFromPlugin = reinterpret_cast<const char* (*)()>(dlsym(library, "LogFromPlugin"));
+  EXPECT_EQ(logFromPlugin(), std::filesystem::path(LOG_PLUGIN).parent_path());
+  EXPECT_THAT(read("tracker_log.txt"), HasSubstr("from the library"));
+}
+
+}  // namespace
+}  // namespace zorvalith::log
