@@ -1,0 +1,136 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <stdlib.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <iterator>
+#include <map>
+#include <thread>
+
+#include "config/Config.h"
+#include "config/SettingsFile.h"
+#include "utility/Json.h"
+
+namespace vesk {
+namespace {
+
+class ConfigTest : public testing::Test {
+ protected:
+  ConfigTest() {
+    std::string pattern = testing::TempDir() + "config.XXXXXX";
+    folder = mkdtemp(pattern.data());
+    path = folder / "settings.json";
+    setenv("OSTREL_LOGDIR", folder.c_str(), 1);
+  }
+  ~ConfigTest() override { std::filesystem::remove_all(folder); }
+
+  void write(const std::string& text) const { std::ofstream(path) << text; }
+  std::string read() const {
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+
+  std::filesystem::path folder;
+  std::filesystem::path path;
+};
+
+TEST_F(ConfigTest, WritesOnlyWhatWasCommitted) {
+  Config config(path);
+  EXPECT_EQ(config.get("low_power", 5), 5);
+  config.commit();
+  EXPECT_FALSE(std::filesystem::exists(path));
+
+  config.set("folder", "a/b");
+  config.set("low_power", 1);
+  EXPECT_TRUE(config.isDirty());
+  EXPECT_FALSE(std::filesystem::exists(path));
+  config.commit();
+  EXPECT_FALSE(config.isDirty());
+  EXPECT_EQ(read(), "{\n  \"folder\": \"a\\/b\",\n  \"low_power\": 1\n}");
+  EXPECT_EQ(config.getOptional<std::string>("low_power"), "1");
+}
+
+TEST_F(ConfigTest, LeavesTheSettingsOfOtherWriters) {
+  write(R"({"old": true, "obsolete": 1})");
+  Config first(path);
+  Config second(path);
+  first.set("first", 1);
+  second.set("second", 2);
+  first.commit();
+  UpdateSettingsFile(path, [](Value::Hash& settings) { settings.erase("obsolete"); });
+  second.commit();
+  EXPECT_EQ(Value::parse(read()).ToString(), "{first:1,old:true,second:2}");
+  EXPECT_TRUE(second.get("first", false));
+}
+
+TEST_F(ConfigTest, KeepsACopyOfAFileItCantRead) {
+  write("[precious");
+  Config config(path);
+  config.set("new", 1);
+  config.commit();
+  EXPECT_EQ(Value::parse(read()).ToString(), "{new:1}");
+  path += ".invalid";
+  EXPECT_EQ(read(), "[precious");
+}
+
+TEST_F(ConfigTest, KeepsTheChangesOfAFailedSave) {
+  const auto missing = folder / "missing";
+  Config config(missing / "settings.json");
+  config.set("key", 1);
+  EXPECT_THROW(config.commit(), std::runtime_error);
+  std::filesystem::create_directory(missing);
+  config.commit();
+  EXPECT_EQ(Config(missing / "settings.json").get("key", 0), 1);
+}
+
+/// Three writers count in keys of their own and report each number once it is saved.
+[[noreturn]] void CountUntilKilled(const std::filesystem::path& path, int report) {
+  const auto count = [&](char key, const auto& save) {
+    for (int number = Config(path).get(std::string(1, key), 0) + 1;; ++number) {
+      save(std::string(1, key), number);
+      const int line[] = {key, number};
+      if (::write(report, line, sizeof line) != sizeof line) abort();
+    }
+  };
+  const auto useStore = [&](char key) {
+    Config config(path);
+    count(key, [&](const std::string& name, int number) {
+      config.set(name, number);
+      config.commit();
+    });
+  };
+  std::thread first(useStore, 'a');
+  std::thread second(useStore, 'b');
+  count('c', [&](const std::string& name, int number) {
+    UpdateSettingsFile(path, [&](Value::Hash& settings) { settings[name] = number; });
+  });
+  abort();
+}
+
+TEST_F(ConfigTest, LosesNothingWhenTheProcessIsKilled) {
+  std::map<char, int> saved;
+  for (int round = 0; round < 10; ++round) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const pid_t writers = fork();
+    if (writers == 0) CountUntilKilled(path, ends[1]);
+    close(ends[1]);
+
+    int line[2];
+    for (int lines = 0; ::read(ends[0], line, sizeof line) == sizeof line; ++lines) {
+      saved[static_cast<char>(line[0])] = line[1];
+      if (lines == 30 + round) kill(writers, SIGKILL);
+    }
+    close(ends[0]);
+    waitpid(writers, nullptr, 0);
+
+    const Value settings = Value::parse(read());
+    ASSERT_TRUE(settings.is<Value::Hash>()) << read();
+    for (const auto& [key, number] : saved) EXPECT_GE(settings.getOr(std::string(1, key), 0), number) << key;
+  }
+}
+
+}  // namespace
+}  // namespace vesk
