@@ -278,7 +278,9 @@ void Camera::end_session() {
 }
 
 bool Camera::wait(std::unique_lock<std::mutex>& lock, uint64_t session, Clock::time_point until) {
-  return !session_ended_.wait_until(lock, until, [&] { return session != session_ || !in_use_; });
+  const auto ended = [&] { return session != session_ || !in_use_; };
+  if (until <= Clock::now()) return !ended();  // a timed wait would cost 50 us
+  return !session_ended_.wait_until(lock, until, ended);
 }
 
 bool Camera::allows(Access& access) {
