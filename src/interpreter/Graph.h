@@ -1,0 +1,95 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "interpreter/Interpreter.h"
+
+/// How a network becomes a list of tasks. Operators add steps to a Graph, in the order in which they run.
+/// Steps that read constants only are run at once and leave a constant. `compile` gives the others their
+/// memory.
+namespace tflite {
+
+using Shape = std::vector<int>;
+
+/// Throws for negative dims and for more than 2^31 - 1 elements.
+size_t elementCount(const Shape& shape);
+size_t elementSize(TfLiteType type);
+
+/// Memory for tensors, aligned and with room behind it for vector instructions that read past the end.
+struct Free {
+  void operator()(void* memory) const { std::free(memory); }
+};
+using Buffer = std::unique_ptr<uint8_t, Free>;
+Buffer allocateBuffer(size_t bytes);
+
+struct Value {
+  TfLiteType type;
+  Shape shape;
+  bool known;                      ///< An input, a constant, or written by an earlier step.
+  const void* constant = nullptr;  ///< Content that no run changes.
+
+  size_t bytes() const { return elementCount(shape) * elementSize(type); }
+};
+
+/// The addresses that a step works on.
+struct Operands {
+  template <typename Element>
+  const Element* input(size_t i) const {
+    return static_cast<const Element*>(inputs[i]);
+  }
+  template <typename Element>
+  Element* result() const {
+    return static_cast<Element*>(output);
+  }
+
+  std::vector<const void*> inputs;
+  void* output;
+};
+
+using Task = std::function<void()>;
+using Bind = std::function<Task(const Operands&)>;
+
+/// What `Invoke` does: the tasks in order, and the memory they work in.
+struct Program {
+  std::vector<Task> tasks;
+  Buffer arena;
+  std::map<int, Buffer> constants;
+};
+
+class Graph {
+ public:
+  explicit Graph(std::deque<Value> values) : values_(std::move(values)) {}
+
+  /// Throws when no step has written the value yet.
+  const Value& value(int index) const;
+  const std::deque<Value>& values() const { return values_; }
+
+  /// A value between two steps of one operator.
+  int addTemporary(TfLiteType type);
+
+  /// Computes `output` from `inputs`: the values read while running, not those that `bind` took in already.
+  void addStep(const std::vector<int>& inputs, int output, TfLiteType type, Shape shape, const Bind& bind);
+
+  /// Binds every step to memory. `buffers` are the caller's, by value; `outputs` must all be among them.
+  Program compile(const std::map<int, TfLiteCustomAllocation>& buffers, const std::vector<int>& outputs) &&;
+
+ private:
+  struct Step {
+    std::vector<int> inputs;
+    int output;
+    Bind bind;
+  };
+
+  std::deque<Value> values_;  // keeps its elements in place while it grows
+  std::vector<Step> steps_;
+  std::map<int, Buffer> folded_;
+};
+
+}  // namespace tflite

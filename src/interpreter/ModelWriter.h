@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "interpreter/ModelFile_generated.h"
+
+namespace tflite {
+
+/// Writes a network as a .tflite file. Tensors are numbered as they are added; nodes run in the order in
+/// which they are added.
+class ModelWriter {
+ public:
+  ModelWriter();
+
+  /// `signature` has -1 for dims that may change; without one, none may.
+  int addTensor(const std::string& name, const std::vector<int>& shape, file::Type type = file::Type::Float32,
+                const std::vector<int>& signature = {});
+
+  template <typename Element>
+  int addConstant(const std::vector<int>& shape, const std::vector<Element>& content, file::Type type) {
+    const auto* bytes = reinterpret_cast<const uint8_t*>(content.data());
+    return addConstant(shape, type, {bytes, bytes + content.size() * sizeof(Element)});
+  }
+  int addConstant(const std::vector<int>& shape, const std::vector<float>& content) {
+    return addConstant(shape, content, file::Type::Float32);
+  }
+  /// A list of integers, such as a shape or axes.
+  int addConstant(const std::vector<int>& content) {
+    return addConstant({static_cast<int>(content.size())}, content, file::Type::Int32);
+  }
+
+  void addNode(file::Operator code, const std::vector<int>& inputs, int output,
+               file::OptionsUnion options = {});
+  template <typename Options>
+  void addNode(file::Operator code, const std::vector<int>& inputs, int output, Options options) {
+    file::OptionsUnion any;
+    any.Set(std::move(options));
+    addNode(code, inputs, output, std::move(any));
+  }
+
+  std::vector<uint8_t> write(const std::vector<int>& inputs, const std::vector<int>& outputs);
+
+ private:
+  int addConstant(const std::vector<int>& shape, file::Type type, std::vector<uint8_t> bytes);
+
+  file::ModelT model_;
+};
+
+}  // namespace tflite

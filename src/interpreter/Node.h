@@ -1,0 +1,87 @@
+#pragma once
+
+#include <xnnpack.h>
+
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "interpreter/Graph.h"
+#include "interpreter/ModelFile_generated.h"
+
+/// What the operators are written with: their node of the model file, and XNNPACK's operators as steps.
+namespace tflite {
+
+/// One node while it is prepared. Operands are numbered as in the file. Everything throws what is wrong.
+class Node {
+ public:
+  Node(Graph& graph, const file::Node& record);
+
+  size_t inputs() const { return inputs_.size(); }
+  bool has(size_t i) const { return i < inputs_.size() && inputs_[i] >= 0; }
+  const Value& input(size_t i) const;
+
+  /// The shape of an operand that must hold floats.
+  const Shape& floats(size_t i) const;
+  /// The same with height, width and channels: [batch, height, width, channels].
+  const Shape& image(size_t i) const;
+
+  /// The content of a constant operand, which must have `count` elements.
+  const float* constantFloats(size_t i, size_t count) const;
+  std::vector<int> constantInts(size_t i) const;
+
+  template <typename Options>
+  const Options& options() const {
+    const Options* options = record_.options_as<Options>();
+    if (!options) throw std::runtime_error("its options are missing");
+    return *options;
+  }
+
+  /// Computes the node's output from the operands `inputs`.
+  void compute(const std::vector<size_t>& inputs, TfLiteType type, Shape shape, const Bind& bind);
+  /// The same from its first operand and in floats.
+  void compute(Shape shape, const Bind& bind) { compute({0}, kTfLiteFloat32, std::move(shape), bind); }
+
+  Graph& graph() { return graph_; }
+  int index(size_t i) const { return inputs_[i]; }
+  int output() const { return output_; }
+
+ private:
+  Graph& graph_;
+  const file::Node& record_;
+  std::vector<int> inputs_;
+  int output_;
+};
+
+inline void check(xnn_status status) {
+  if (status != xnn_status_success)
+    throw std::runtime_error("XNNPACK refuses it with status " + std::to_string(status));
+}
+
+using XnnOperator = std::shared_ptr<xnn_operator>;
+
+template <typename Create, typename... Arguments>
+XnnOperator createXnn(Create create, Arguments... arguments) {
+  xnn_operator_t created = nullptr;
+  check(create(arguments..., &created));
+  return {created, xnn_delete_operator};
+}
+
+/// Sets an operator up for the addresses of a step, once, then runs it each time.
+template <typename Setup>
+Bind bindXnn(XnnOperator op, Setup setup) {
+  return [op = std::move(op), setup](const Operands& operands) -> Task {
+    check(setup(op.get(), operands));
+    return [op] { check(xnn_run_operator(op.get(), nullptr)); };
+  };
+}
+
+struct Limits {
+  float low;
+  float high;
+};
+Limits limits(file::Activation activation);
+
+}  // namespace tflite

@@ -1,0 +1,224 @@
+#include <algorithm>
+#include <cstdint>
+#include <limits>
+#include <stdexcept>
+
+#include "interpreter/Node.h"
+#include "interpreter/Operators.h"
+
+/// Operators that look at an image through windows, or at all of it at once.
+namespace tflite {
+namespace {
+
+struct Size {
+  int height;
+  int width;
+};
+
+/// How a window moves over an image.
+struct Sweep {
+  Size window;
+  Size stride;
+  Size dilation;
+  file::Padding padding;
+
+  /// XNNPACK pads by itself, the way the format's "same" padding means it.
+  uint32_t flags() const { return padding == file::Padding::Same ? XNN_FLAG_TENSORFLOW_SAME_PADDING : 0; }
+
+  /// The shape of the result, with one pixel for every position.
+  Shape over(const Shape& image, int channels) const {
+    const int rows = positions(image[1], window.height, stride.height, dilation.height);
+    const int columns = positions(image[2], window.width, stride.width, dilation.width);
+    // XNNPACK keeps a pointer for each pixel of each window.
+    constexpr double kMostPointers = 1 << 27;
+    if (double{1} * rows * columns * window.height * window.width > kMostPointers)
+      throw std::runtime_error("its window is too large");
+    return {image[0], rows, columns, channels};
+  }
+
+ private:
+  int positions(int64_t size, int64_t window, int64_t stride, int64_t dilation) const {
+    if (window < 1 || stride < 1 || dilation < 1)
+      throw std::runtime_error("its window or stride is not positive");
+    const int64_t covered = (window - 1) * dilation + 1;
+    if (covered > std::numeric_limits<int32_t>::max()) throw std::runtime_error("its window is too large");
+    if (padding == file::Padding::Same) return static_cast<int>((size + stride - 1) / stride);
+    if (covered > size) throw std::runtime_error("its window is larger than the image");
+    return static_cast<int>((size - covered) / stride + 1);
+  }
+};
+
+struct Groups {
+  size_t count;
+  size_t inputs;   ///< Channels of each.
+  size_t outputs;  ///< The same.
+};
+
+template <typename Options>
+void convolve(Node& node, const Options& options, const Groups& groups, uint32_t flags) {
+  const Shape& image = node.image(0);
+  const Shape& filter = node.image(1);
+  const Sweep sweep{{filter[1], filter[2]},
+                    {options.stride_h(), options.stride_w()},
+                    {options.dilation_h(), options.dilation_w()},
+                    options.padding()};
+  const size_t channels = groups.count * groups.outputs;
+  const Shape result = sweep.over(image, static_cast<int>(channels));
+  const float* weights = node.constantFloats(1, elementCount(filter));
+  const float* bias = node.has(2) ? node.constantFloats(2, channels) : nullptr;
+  const auto [low, high] = limits(options.activation());
+
+  const auto op =
+      createXnn(xnn_create_convolution2d_nhwc_f32, 0, 0, 0, 0, filter[1], filter[2], sweep.stride.height,
+                sweep.stride.width, sweep.dilation.height, sweep.dilation.width, groups.count, groups.inputs,
+                groups.outputs, image[3], channels, weights, bias, low, high, flags | sweep.flags());
+  node.compute(result, bindXnn(op, [image](xnn_operator_t op, const Operands& at) {
+                 return xnn_setup_convolution2d_nhwc_f32(op, image[0], image[1], image[2], at.input<float>(0),
+                                                         at.result<float>(), nullptr);
+               }));
+}
+
+Sweep poolSweep(const file::Pool2DOptions& options) {
+  return {{options.filter_h(), options.filter_w()},
+          {options.stride_h(), options.stride_w()},
+          {1, 1},
+          options.padding()};
+}
+
+}  // namespace
+
+void prepareConv2D(Node& node) {
+  const int channels = node.image(0)[3];
+  const Shape& filter = node.image(1);  // outputs, height, width, inputs
+  if (channels % filter[3] != 0 || filter[0] % (channels / filter[3]) != 0)
+    throw std::runtime_error("its filter does not fit the channels of the image");
+
+  const size_t groups = channels / filter[3];
+  convolve(node, node.options<file::Conv2DOptions>(),
+           {groups, static_cast<size_t>(filter[3]), filter[0] / groups}, 0);
+}
+
+void prepareDepthwiseConv2D(Node& node) {
+  const int channels = node.image(0)[3];
+  const Shape& filter = node.image(1);  // 1, height, width, outputs
+  if (filter[0] != 1 || filter[3] % channels != 0)
+    throw std::runtime_error("its filter does not fit the channels of the image");
+
+  convolve(node, node.options<file::DepthwiseConv2DOptions>(),
+           {static_cast<size_t>(channels), 1, static_cast<size_t>(filter[3] / channels)},
+           XNN_FLAG_DEPTHWISE_CONVOLUTION);
+}
+
+void prepareFullyConnected(Node& node) {
+  const auto& options = node.options<file::FullyConnectedOptions>();
+  const Shape& input = node.floats(0);
+  const Shape& weights = node.floats(1);  // outputs, inputs
+  if (weights.size() != 2 || elementCount(input) % weights[1] != 0 ||
+      (options.keep_num_dims() && (input.empty() || input.back() != weights[1])))
+    throw std::runtime_error("its weights do not fit the input");
+
+  const size_t batch = elementCount(input) / weights[1];
+  Shape result{static_cast<int>(batch), weights[0]};
+  if (options.keep_num_dims()) {
+    result = input;
+    result.back() = weights[0];
+  }
+  const float* bias = node.has(2) ? node.constantFloats(2, weights[0]) : nullptr;
+  const auto [low, high] = limits(options.activation());
+  const auto op = createXnn(xnn_create_fully_connected_nc_f32, weights[1], weights[0], weights[1], weights[0],
+                            node.constantFloats(1, elementCount(weights)), bias, low, high, 0);
+  node.compute(result, bindXnn(op, [batch](xnn_operator_t op, const Operands& at) {
+                 return xnn_setup_fully_connected_nc_f32(op, batch, at.input<float>(0), at.result<float>(),
+                                                         nullptr);
+               }));
+}
+
+void prepareAveragePool2D(Node& node) {
+  const auto& options = node.options<file::Pool2DOptions>();
+  const Shape& image = node.image(0);
+  const Sweep sweep = poolSweep(options);
+  const Shape result = sweep.over(image, image[3]);
+  const auto [low, high] = limits(options.activation());
+  const auto op = createXnn(xnn_create_average_pooling2d_nhwc_f32, 0, 0, 0, 0, sweep.window.height,
+                            sweep.window.width, sweep.stride.height, sweep.stride.width, image[3], image[3],
+                            image[3], low, high, sweep.flags());
+  node.compute(result, bindXnn(op, [image](xnn_operator_t op, const Operands& at) {
+                 return xnn_setup_average_pooling2d_nhwc_f32(op, image[0], image[1], image[2],
+                                                             at.input<float>(0), at.result<float>(), nullptr);
+               }));
+}
+
+void prepareMaxPool2D(Node& node) {
+  const auto& options = node.options<file::Pool2DOptions>();
+  const Shape& image = node.image(0);
+  const Sweep sweep = poolSweep(options);
+  const Shape result = sweep.over(image, image[3]);
+  const auto [low, high] = limits(options.activation());
+  const auto op = createXnn(xnn_create_max_pooling2d_nhwc_f32, 0, 0, 0, 0, sweep.window.height,
+                            sweep.window.width, sweep.stride.height, sweep.stride.width, 1, 1, image[3],
+                            image[3], image[3], low, high, sweep.flags());
+  node.compute(result, bindXnn(op, [image](xnn_operator_t op, const Operands& at) {
+                 return xnn_setup_max_pooling2d_nhwc_f32(op, image[0], image[1], image[2], at.input<float>(0),
+                                                         at.result<float>(), nullptr);
+               }));
+}
+
+/// One dimension after the other: sums stay short, so that large images lose no precision.
+void prepareMean(Node& node) {
+  constexpr float kInfinity = std::numeric_limits<float>::infinity();
+  Shape shape = node.floats(0);
+  const int rank = static_cast<int>(shape.size());
+  std::vector<bool> averaged(rank);
+  for (const int axis : node.constantInts(1)) averaged.at(axis < 0 ? axis + rank : axis) = true;
+
+  Shape result;
+  for (int i = 0; i < rank; ++i)
+    if (!averaged[i])
+      result.push_back(shape[i]);
+    else if (node.options<file::ReducerOptions>().keep_dims())
+      result.push_back(1);
+
+  const int first = static_cast<int>(std::find(averaged.begin(), averaged.end(), true) - averaged.begin());
+  if (first == rank) throw std::runtime_error("it has no dimension to average over");
+
+  int from = node.index(0);
+  for (int axis = rank - 1; axis >= first; --axis) {
+    if (!averaged[axis]) continue;
+    const size_t batch = elementCount({shape.begin(), shape.begin() + axis});
+    const size_t width = shape[axis];
+    const size_t channels = elementCount({shape.begin() + axis + 1, shape.end()});
+    shape[axis] = 1;
+    const auto op = createXnn(xnn_create_global_average_pooling_nwc_f32, channels, channels, channels,
+                              -kInfinity, kInfinity, 0);
+    const bool last = axis == first;
+    const int to = last ? node.output() : node.graph().addTemporary(kTfLiteFloat32);
+    node.graph().addStep({from}, to, kTfLiteFloat32, last ? result : shape,
+                         bindXnn(op, [batch, width](xnn_operator_t op, const Operands& at) {
+                           return xnn_setup_global_average_pooling_nwc_f32(
+                               op, batch, width, at.input<float>(0), at.result<float>(), nullptr);
+                         }));
+    from = to;
+  }
+}
+
+void prepareResizeBilinear(Node& node) {
+  const auto& options = node.options<file::ResizeBilinearOptions>();
+  const Shape& image = node.image(0);
+  const std::vector<int> size = node.constantInts(1);
+  if (size.size() != 2 || size[0] < 1 || size[1] < 1) throw std::runtime_error("it has no valid new size");
+  if (options.align_corners() && options.half_pixel_centers())
+    throw std::runtime_error("it cannot align both corners and pixel centres");
+
+  const uint32_t flags = options.align_corners()        ? XNN_FLAG_ALIGN_CORNERS
+                         : options.half_pixel_centers() ? 0
+                                                        : XNN_FLAG_TENSORFLOW_LEGACY_MODE;
+  const auto op = createXnn(xnn_create_resize_bilinear2d_nhwc_f32, image[3], image[3], image[3], flags);
+  node.compute({image[0], size[0], size[1], image[3]},
+               bindXnn(op, [image, size](xnn_operator_t op, const Operands& at) {
+                 return xnn_setup_resize_bilinear2d_nhwc_f32(op, image[0], image[1], image[2], size[0],
+                                                             size[1], at.input<float>(0), at.result<float>(),
+                                                             nullptr);
+               }));
+}
+
+}  // namespace tflite

@@ -1,0 +1,127 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "Models.h"
+#include "OperatorCases.h"
+#include "interpreter/Interpreter.h"
+
+namespace tflite {
+namespace {
+
+using file::Operator;
+using file::Type;
+using testing::ElementsAre;
+
+/// Doubles `state` into `seen` after it has written `state` + 1 into `next`; also hands `same` through.
+std::vector<uint8_t> recurrentModel() {
+  ModelWriter writer;
+  const int state = writer.addTensor("state", {2});
+  const int same = writer.addTensor("same", {2});
+  const int unused = writer.addTensor("unused", {3});
+  const int next = writer.addTensor("next", {2});
+  const int seen = writer.addTensor("seen", {2});
+  const int sum = writer.addTensor("sum", {2});
+  writer.addNode(Operator::ADD, {state, writer.addConstant({1}, {1.0f})}, next, file::AddOptionsT());
+  writer.addNode(Operator::MUL, {state, writer.addConstant({1}, {2.0f})}, seen, file::MulOptionsT());
+  writer.addNode(Operator::ADD, {next, seen}, sum, file::AddOptionsT());
+  return writer.write({state, same, unused}, {next, seen, sum, same});
+}
+
+TEST(Interpreter, RunsOnTheOldStateWhenInputAndOutputShareABuffer) {
+  Network network(recurrentModel());
+  ASSERT_TRUE(network.interpreter);
+  ASSERT_EQ(network.allocate(), kTfLiteOk);
+  const TestBuffer& state = network.input(0);
+  const int next = network.interpreter->outputs()[0];
+  ASSERT_EQ(network.interpreter->SetCustomAllocationForTensor(next, state.allocation()), kTfLiteOk);
+  EXPECT_EQ(network.interpreter->Invoke(), kTfLiteError) << "before the new buffer is allocated";
+  ASSERT_EQ(network.interpreter->AllocateTensors(), kTfLiteOk);
+
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(network.interpreter->Invoke(), kTfLiteOk);
+  EXPECT_THAT(state.floats(), ElementsAre(3, 3));
+  EXPECT_THAT(network.output(1).floats(), ElementsAre(4, 4));
+  EXPECT_THAT(network.output(2).floats(), ElementsAre(7, 7));
+}
+
+/// Half-precision weights that become floats, then a convolution and the mean of the image.
+std::vector<uint8_t> convolutionModel() {
+  ModelWriter writer;
+  const int image = writer.addTensor("image", {1, 4, 4, 1}, Type::Float32, {1, -1, -1, 1});
+  const int halves = writer.addConstant<uint16_t>({1, 1, 1, 1}, {0x3800}, Type::Float16);  // 0.5
+  const int weights = writer.addTensor("weights", {1, 1, 1, 1});
+  const int scaled = writer.addTensor("scaled", {1, 4, 4, 1}, Type::Float32, {1, -1, -1, 1});
+  const int mean = writer.addTensor("mean", {1, 1});
+  file::Conv2DOptionsT options;
+  options.stride_w = options.stride_h = 1;
+  writer.addNode(Operator::DEQUANTIZE, {halves}, weights);
+  writer.addNode(Operator::CONV_2D, {image, weights, -1}, scaled, options);
+  writer.addNode(Operator::MEAN, {scaled, writer.addConstant({1, 2})}, mean, file::ReducerOptionsT());
+  return writer.write({image}, {mean, weights});
+}
+
+TEST(Interpreter, FollowsNewInputShapes) {
+  Network network(convolutionModel());
+  ASSERT_TRUE(network.interpreter);
+  Interpreter& interpreter = *network.interpreter;
+  const int image = interpreter.inputs()[0];
+  for (const int size : {4, 100}) {
+    ASSERT_EQ(interpreter.ResizeInputTensor(image, {1, size, 2 * size, 1}), kTfLiteOk);
+    EXPECT_EQ(interpreter.tensor(image)->bytes, 8u * size * size);
+    EXPECT_EQ(interpreter.Invoke(), kTfLiteError);
+    EXPECT_EQ(interpreter.AllocateTensors(), kTfLiteError) << "without a buffer, or with one too small";
+
+    ASSERT_EQ(network.allocate(), kTfLiteOk);
+    std::fill_n(network.input(0).as<float>(), 2 * size * size, 201.0f);
+    ASSERT_EQ(interpreter.Invoke(), kTfLiteOk);
+    EXPECT_FLOAT_EQ(network.output(0).floats()[0], 100.5f);
+    EXPECT_FLOAT_EQ(network.output(1).floats()[0], 0.5f) << "a constant output";
+  }
+}
+
+TEST(Interpreter, RefusesUnfitBuffers) {
+  Network network(recurrentModel());
+  const int state = network.interpreter->inputs()[0];
+  const TestBuffer buffer(64);
+  for (const TfLiteCustomAllocation& unfit :
+       {TfLiteCustomAllocation{nullptr, 8}, {buffer.as<uint8_t>() + 16, 8}, {buffer.data(), 7}})
+    EXPECT_EQ(network.interpreter->SetCustomAllocationForTensor(state, unfit), kTfLiteError);
+  EXPECT_EQ(network.interpreter->SetCustomAllocationForTensor(99, buffer.allocation()), kTfLiteError);
+  EXPECT_EQ(network.interpreter->AllocateTensors(), kTfLiteError) << "without buffers";
+}
+
+TEST(Interpreter, NamesAnOperatorThatItLacks) {
+  ModelWriter writer;
+  const int input = writer.addTensor("input", {1});
+  const int output = writer.addTensor("output", {1});
+  writer.addNode(Operator::GATHER, {input, input}, output);
+  testing::internal::CaptureStderr();
+  EXPECT_FALSE(Network(writer.write({input}, {output})).interpreter);
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("GATHER"));
+}
+
+/// Whatever the bytes are, the interpreter refuses them or runs.
+void survive(const std::vector<uint8_t>& model) {
+  Network network(model);
+  if (!network.interpreter) return;
+  Interpreter& interpreter = *network.interpreter;
+  for (const auto* indices : {&interpreter.inputs(), &interpreter.outputs()})
+    for (const int index : *indices)
+      if (interpreter.tensor(index)->bytes > 1000000) return;  // valid, but slow
+  if (network.allocate() == kTfLiteOk) interpreter.Invoke();
+}
+
+TEST(Interpreter, SurvivesDamagedFiles) {
+  testing::internal::CaptureStderr();
+  for (const std::vector<uint8_t>& model : {recurrentModel(), convolutionModel()}) {
+    for (size_t size = 0; size < model.size(); size += 7) survive({model.begin(), model.begin() + size});
+    for (size_t bit = 0; bit < 8 * model.size(); bit += 11) {
+      std::vector<uint8_t> damaged = model;
+      damaged[bit / 8] ^= 1 << bit % 8;
+      survive(damaged);
+    }
+  }
+  testing::internal::GetCapturedStderr();
+}
+
+}  // namespace
+}  // namespace tflite
