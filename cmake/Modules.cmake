@@ -35,7 +35,8 @@ function(vesk_test name)
   if(ARG_THREADED)
     set(labels threads)
   endif()
-  gtest_discover_tests(${name} DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 120 LABELS ${labels})
+  gtest_discover_tests(${name} DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 120 LABELS ${labels}
+                       ENVIRONMENT OSTREL_LOGDIR=${CMAKE_BINARY_DIR}/logs)
 endfunction()
 
 # vesk_benchmark(NAME LIBRARIES library...)

@@ -18,6 +18,9 @@ class StatsCounterSet {
   /// The counter of that name, 0 when it is new. The reference stays valid until the process ends.
   Counter& counter(const std::string& name);
 
+  /// Writes all counters by name to the "stats" log. Nobody waits for the log to get at a counter.
+  void logStats();
+
  private:
   std::mutex mutex_;  ///< guards the map, not the values
   std::unordered_map<std::string, Counter> counters_{1024};

@@ -1,0 +1,1 @@
+vesk_benchmark(diagnostics LIBRARIES vesk_metrics vesk_log)
