@@ -23,6 +23,11 @@ pkg_check_modules(AprilTag REQUIRED IMPORTED_TARGET apriltag)
 # must see the same definitions, so they live here and nowhere else.
 add_library(vesk_asio INTERFACE)
 target_compile_definitions(vesk_asio INTERFACE ASIO_STANDALONE _WEBSOCKETPP_CPP11_STL_)
+# Without this, asio frees memory otherwise than it was allocated, depending on which header a file includes first.
+target_compile_definitions(vesk_asio INTERFACE ASIO_HAS_STD_ALIGNED_ALLOC)
+if(VESK_SANITIZE MATCHES thread)
+  target_compile_definitions(vesk_asio INTERFACE ASIO_DISABLE_FENCED_BLOCK)  # fences are unknown to the sanitizer
+endif()
 target_link_libraries(vesk_asio INTERFACE Threads::Threads)
 
 # OpenCV's package names its include folder but not as a system one.
