@@ -70,7 +70,7 @@ typedef struct VESK_HAND {
   float confidence; /* 0 to 1 */
   uint64_t visible_time;
   float pinch_distance; /* between thumb and index finger */
-  float grab_angle;     /* how far the fingers are curled, summed over them */
+  float grab_angle;     /* how far the fingers are curled, 0 to pi */
   float pinch_strength; /* 0 to 1 */
   float grab_strength;  /* 0 to 1 */
   VESK_PALM palm;

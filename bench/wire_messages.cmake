@@ -1,0 +1,1 @@
+vesk_benchmark(wire_messages LIBRARIES vesk_protocol)
