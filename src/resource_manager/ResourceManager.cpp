@@ -86,8 +86,8 @@ std::vector<std::string> ResourceManager::ListFiles(const std::string& subdirect
   std::error_code error;
   std::filesystem::directory_iterator entry(directory / subdirectory, error);
   for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
-    const auto& path = entry->path();
-    if (extension.empty() || path.extension() == "." + extension) names.push_back(path.filename());
+    const std::string name = entry->path().filename();
+    if (extension.empty() || HasExtension(name, extension)) names.push_back(name);
   }
   std::sort(names.begin(), names.end());
   return names;
@@ -146,6 +146,12 @@ std::string ResourceManager::DataBundleDirectory() {
 
 std::string ResourceManager::MakerDataDirectory() { return platform::ProgramDataDirectory() + "/Zorvalith"; }
 std::string ResourceManager::CrashDumpDirectory() { return UserAccessibleDirectory() + "/crashes"; }
+
+bool ResourceManager::HasExtension(std::string_view name, std::string_view extension) {
+  if (name.size() <= extension.size() + 1) return false;
+  name.remove_prefix(name.size() - extension.size() - 1);
+  return name.front() == '.' && name.substr(1) == extension;
+}
 
 bool ResourceManager::CreateUserAccessibleDirectory() { return EnsureDirectory(UserAccessibleDirectory()); }
 bool ResourceManager::CreateCrashDumpDirectory() { return EnsureDirectory(CrashDumpDirectory()); }

@@ -76,6 +76,9 @@ class ResourceManager : public IResourceManager {
   static std::string MakerDataDirectory();
   static std::string CrashDumpDirectory();
 
+  /// Whether a file name has the given extension (without its dot) and more than that.
+  static bool HasExtension(std::string_view name, std::string_view extension);
+
   /// Create a directory with its parents; false when it can't be made.
   static bool CreateUserAccessibleDirectory();
   static bool CreateCrashDumpDirectory();
