@@ -1,6 +1,5 @@
 #include "resource_bundle/ResourceFinder.h"
 
-#include <algorithm>
 #include <filesystem>
 
 #include "platform/Module.h"
@@ -21,6 +20,10 @@ std::string ResourceFinder::FindFile(const std::string& name) const {
     if (fs::exists(candidate, unreadable)) return candidate;
   }
   return {};
+}
+
+std::string make_absolute_path(const std::string& path, const std::string& base_directory) {
+  return fs::path(base_directory) / path;
 }
 
 }  // namespace vesk

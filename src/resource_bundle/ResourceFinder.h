@@ -17,4 +17,7 @@ struct ResourceFinder {
   std::vector<std::string> directories;
 };
 
+/// An absolute path as it is, any other inside the base directory.
+std::string make_absolute_path(const std::string& path, const std::string& base_directory);
+
 }  // namespace vesk

@@ -5,6 +5,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "platform/FileFinder.h"
 #include "resource_bundle/Sha1.h"
 #include "resource_bundle/VeskResourceLoader.h"
 #include "streams/CompressionStream.h"
@@ -167,6 +168,27 @@ TEST_F(Bundles, AreIndexedByTypeNameAndVersion) {
   EXPECT_EQ(DataOf(*loader.FindResource("model/net/1.2.0")->OpenStream()), "second");
   EXPECT_EQ(ErrorOf([&] { loader.AddFile("e.qdat"); }),
             "Could not find resource file: e.qdat at resolvedPath: ");
+}
+
+TEST_F(Bundles, AreFoundByPatternAndDirectory) {
+  for (const char* name : {"b.qdat", "a.qdat", "c.txt"}) Save(name, "");
+  platform::FileFinder files;
+  std::string first, second, third;
+  EXPECT_TRUE(files.Open(directory / "*.qdat"));
+  EXPECT_TRUE(files.Next(first) && files.Next(second));
+  EXPECT_EQ(first + second, "a.qdatb.qdat");
+  EXPECT_FALSE(files.Next(third));
+  EXPECT_FALSE(files.Open(directory / "*.zip"));
+
+  fs::create_directory(directory / "newer");
+  Save("newer/a.qdat", "");
+  finder->directories = {directory, directory / "newer"};
+  EXPECT_EQ(finder->FindFile("a.qdat"), directory / "newer/a.qdat");
+  EXPECT_EQ(finder->FindFile("b.qdat"), directory / "b.qdat");
+  EXPECT_EQ(finder->FindFile("d.qdat"), "");
+  EXPECT_EQ(ResourceFinder(ResourceFinder::CurrentDirectory).directories.front(), fs::current_path());
+  EXPECT_EQ(make_absolute_path("a", "/b"), "/b/a");
+  EXPECT_EQ(make_absolute_path("/a", "/b"), "/a");
 }
 
 TEST(VeskResourceLoader, OffersResourcesUntilOneIsAccepted) {
