@@ -1,7 +1,7 @@
 #include "utility/Value.h"
 
+#include <algorithm>
 #include <charconv>
-#include <cmath>
 #include <stdexcept>
 
 namespace vesk {
