@@ -18,6 +18,8 @@ class ModelWriter {
   int addTensor(const std::string& name, const std::vector<int>& shape, file::Type type = file::Type::Float32,
                 const std::vector<int>& signature = {});
 
+  void rename(int tensor, const std::string& name) { model_.subgraphs[0]->tensors[tensor]->name = name; }
+
   template <typename Element>
   int addConstant(const std::vector<int>& shape, const std::vector<Element>& content, file::Type type) {
     const auto* bytes = reinterpret_cast<const uint8_t*>(content.data());
