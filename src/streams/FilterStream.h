@@ -41,8 +41,7 @@ class InputFilterStreamBase : public IInputStream {
   std::size_t pending_ = 0;  ///< bytes at the start of `input_` that the filter has not taken yet
   std::vector<std::uint8_t> input_;
   std::vector<std::uint8_t> output_;
-  std::size_t output_begin_ =
-      0;  ///< from here to `output_end_` are the bytes that the reader has not taken yet
+  std::size_t output_begin_ = 0;  ///< the first byte that the reader has not taken yet
   std::size_t output_end_ = 0;
 };
 
