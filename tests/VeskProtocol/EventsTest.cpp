@@ -47,14 +47,15 @@ VESK_HAND makeHand(std::uint32_t id, eVeskHandType type) {
   return hand;
 }
 
+/// A plus sign copies a member: the records are packed, and a reference to a member may be misaligned.
 void expectSame(const VESK_HAND& actual, const VESK_HAND& expected) {
-  EXPECT_EQ(std::uint32_t{actual.id}, expected.id);
-  EXPECT_EQ(std::uint32_t{actual.flags}, expected.flags);
-  EXPECT_EQ(std::uint32_t{actual.type}, expected.type);
-  EXPECT_EQ(std::uint64_t{actual.visible_time}, expected.visible_time);
+  EXPECT_EQ(+actual.id, +expected.id);
+  EXPECT_EQ(+actual.flags, +expected.flags);
+  EXPECT_EQ(+actual.type, +expected.type);
+  EXPECT_EQ(+actual.visible_time, +expected.visible_time);
   for (int i = 0; i < 5; ++i) {
-    EXPECT_EQ(std::uint32_t{actual.digits[i].finger_id}, expected.digits[i].finger_id);
-    EXPECT_EQ(std::uint32_t{actual.digits[i].is_extended}, expected.digits[i].is_extended);
+    EXPECT_EQ(+actual.digits[i].finger_id, +expected.digits[i].finger_id);
+    EXPECT_EQ(+actual.digits[i].is_extended, +expected.digits[i].is_extended);
   }
   // The rest is floats. The few integers among them read as next to nothing.
   std::array<float, sizeof(VESK_HAND) / sizeof(float)> a, b;
@@ -83,9 +84,9 @@ TEST(TrackingEvents, SurviveTheRoundTrip) {
   TrackingEvent_FromPB(received, &event, false);
 
   EXPECT_EQ(event.info.reserved, nullptr);
-  EXPECT_EQ(std::int64_t{event.info.frame_id}, 11);
-  EXPECT_EQ(std::int64_t{event.info.timestamp}, -12);
-  EXPECT_EQ(std::int64_t{event.tracking_frame_id}, 13);
+  EXPECT_EQ(+event.info.frame_id, 11);
+  EXPECT_EQ(+event.info.timestamp, -12);
+  EXPECT_EQ(+event.tracking_frame_id, 13);
   EXPECT_EQ(event.frame_rate, 90.5f);
   expectSame(copies[0], hands[0]);
   expectSame(copies[1], hands[1]);
@@ -125,7 +126,7 @@ TEST(TrackingEvents, TakeWhateverPeersSend) {
     VESK_TRACKING_EVENT event{{profiling, 0, 0}, 0, 1, &hand, 0};
     TrackingEvent_FromPB(frame, &event, true);
 
-    EXPECT_EQ(std::uint64_t{hand.visible_time}, microseconds);
+    EXPECT_EQ(+hand.visible_time, microseconds);
     EXPECT_EQ(profiling[2], 0.25f);
     const float widths[] = {0, 0, 0, 30, 0};
     for (int i = 0; i < 5; ++i) EXPECT_EQ(hand.digits[i].distal.width, widths[i]);
@@ -140,8 +141,8 @@ TEST(SensorEvents, CopyWhatTheMessagesCarry) {
   marker.mutable_translation()->set_y(2);
   marker.mutable_rotation()->set_w(0.5f);
   const VESK_FIDUCIAL_POSE_EVENT fiducial = FiducialUpdateToEvent(marker);
-  EXPECT_EQ(std::int32_t{fiducial.id}, -4);
-  EXPECT_EQ(std::int64_t{fiducial.timestamp}, 9);
+  EXPECT_EQ(+fiducial.id, -4);
+  EXPECT_EQ(+fiducial.timestamp, 9);
   EXPECT_EQ(fiducial.translation.y, 2);
   EXPECT_EQ(fiducial.rotation.w, 0.5f);
 
@@ -164,9 +165,9 @@ TEST(SensorEvents, CopyWhatTheMessagesCarry) {
   reading.mutable_gyroscope()->set_y(9);
   reading.set_temperature(10);
   const VESK_IMU_EVENT imu = IMUReadingToEvent(reading);
-  EXPECT_EQ(std::int64_t{imu.timestamp}, 5);
-  EXPECT_EQ(std::uint64_t{imu.device_timestamp}, 6u);
-  EXPECT_EQ(std::uint32_t{imu.flags}, 7u);
+  EXPECT_EQ(+imu.timestamp, 5);
+  EXPECT_EQ(+imu.device_timestamp, 6u);
+  EXPECT_EQ(+imu.flags, 7u);
   EXPECT_EQ(imu.accelerometer.x, 8);
   EXPECT_EQ(imu.gyroscope.y, 9);
   EXPECT_EQ(imu.temperature, 10);
