@@ -5,12 +5,11 @@
 #include <Eigen/LU>
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <opencv2/calib3d.hpp>
 #include <stdexcept>
 #include <utility>
 
-#include "Calibration/Bytes.h"
+#include "Calibration/CameraBlob.h"
 #include "Calibration/Checks.h"
 #include "Calibration/LegacyConvention.h"
 #include "Calibration/NamedNumbers.h"
@@ -108,24 +107,6 @@ std::optional<Matrix4> LegacyTransformFromJson(const Value& json) {
   return placed.transform();
 }
 
-std::vector<KbRad4Camera> CamerasFromBlob(const std::vector<std::uint8_t>& blob) {
-  std::uint64_t count = 0;
-  if (blob.size() < sizeof(count)) throw std::runtime_error("Bad size in KbRad4 deserialisation");
-
-  std::memcpy(&count, blob.data(), sizeof(count));
-  if (count == 0)
-    throw std::runtime_error("Bad size in KbRad4 deserialisation, zero sized calibration not allowed");
-
-  const std::size_t size = blob.size() - sizeof(count);
-  if (size % sizeof(KbRad4Camera) != 0 || size / sizeof(KbRad4Camera) != count)
-    throw std::runtime_error(fmt::format("Bad size in KbRad4 deserialisation, expected {} bytes got {}",
-                                         count * sizeof(KbRad4Camera), size));
-
-  std::vector<KbRad4Camera> cameras(count);
-  std::memcpy(cameras.data(), blob.data() + sizeof(count), size);
-  return cameras;
-}
-
 std::vector<KbRad4Camera> CamerasFromRecord(float width, float height,
                                             const vesk::SerializedCalibration& record) {
   std::vector<KbRad4Camera> cameras;
@@ -180,7 +161,8 @@ KbRad4::KbRad4(std::vector<KbRad4Camera> cameras, const std::optional<Matrix4>& 
   update_stereographic_maps();
 }
 
-KbRad4::KbRad4(const std::vector<std::uint8_t>& blob) : KbRad4(CamerasFromBlob(blob)) {}
+KbRad4::KbRad4(const std::vector<std::uint8_t>& blob)
+    : KbRad4(vesk::ReadCameraBlob<KbRad4Camera>(blob, "KbRad4")) {}
 
 KbRad4::KbRad4(float width, float height, const Value& json)
     : KbRad4(CamerasFromJson(width, height, json), LegacyTransformFromJson(json)) {}
@@ -369,12 +351,10 @@ void KbRad4::Rotate180(const std::optional<vesk::ImageOffsets>&) {
 }
 
 vesk::CalibrationBlob KbRad4::to_blob() const {
-  const std::uint64_t count = camera_records_.size();
   vesk::CalibrationBlob blob;
   blob.type = get_type();
   blob.shared = true;
-  vesk::AppendBytes(blob.data, &count, 1);
-  vesk::AppendBytes(blob.data, camera_records_.data(), camera_records_.size());
+  blob.data = vesk::WriteCameraBlob(camera_records_);
   return blob;
 }
 

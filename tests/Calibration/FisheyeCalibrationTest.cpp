@@ -3,7 +3,6 @@
 #include <opencv2/calib3d.hpp>
 #include <opencv2/imgproc.hpp>
 
-#include "Calibration/Bytes.h"
 #include "Calibration/FisheyeCalibration.h"
 #include "utility/Json.h"
 
@@ -46,6 +45,10 @@ TEST(FisheyeCalibration, SurvivesItsJsonAndBlobForms) {
   const std::vector<float> tensor = original.as_vector();
   EXPECT_EQ(tensor.size(), 23);
   EXPECT_EQ(FisheyeCalibration(640, 480, original.to_json()).as_vector(), tensor);
+
+  const FisheyeCalibration received(640, 480, Value::parse(WriteJson(original.to_json())));
+  const Point2 ray(2.5F, -1.5F);
+  EXPECT_LT((received.RectilinearToPixel(ray, 1) - original.RectilinearToPixel(ray, 1)).norm(), 0.05);
 
   const CalibrationBlob blob = original.to_blob();
   const auto floats = [](const std::vector<std::uint8_t>& bytes) {

@@ -62,6 +62,10 @@ TEST(KbRad4, SurvivesItsBinaryJsonAndRecordForms) {
   EXPECT_EQ(KbRad4(blob).to_blob().data, blob);
   EXPECT_EQ(KbRad4(640, 480, original.to_json()).to_blob().data, blob);
 
+  const KbRad4 received(640, 480, Value::parse(vesk::WriteJson(original.to_json())));
+  const vesk::Point2 ray(2.5F, -1.5F);
+  EXPECT_LT((received.RectilinearToPixel(ray, 1) - original.RectilinearToPixel(ray, 1)).norm(), 0.05);
+
   const vesk::SerializedCalibration record = original.Serialize();
   EXPECT_TRUE(vesk::verifyCalibrationChecksum(record));
   const std::vector<float> reread = KbRad4(640, 480, record).as_vector();
