@@ -8,6 +8,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 
 /// The log statement of the whole system:
 ///
@@ -106,6 +107,28 @@ class Logger {
   template <typename... Args>
   void log_from(const Place& place, Level level, fmt::format_string<Args...> format, Args&&... args) {
     write(level, &place, format, fmt::make_format_args(args...));
+  }
+
+  // One for each level, without a place in front: for tables and the like.
+  template <typename... Args>
+  void trace(fmt::format_string<Args...> format, Args&&... args) {
+    log(Level::trace, format, std::forward<Args>(args)...);
+  }
+  template <typename... Args>
+  void debug(fmt::format_string<Args...> format, Args&&... args) {
+    log(Level::debug, format, std::forward<Args>(args)...);
+  }
+  template <typename... Args>
+  void info(fmt::format_string<Args...> format, Args&&... args) {
+    log(Level::info, format, std::forward<Args>(args)...);
+  }
+  template <typename... Args>
+  void warn(fmt::format_string<Args...> format, Args&&... args) {
+    log(Level::warning, format, std::forward<Args>(args)...);
+  }
+  template <typename... Args>
+  void error(fmt::format_string<Args...> format, Args&&... args) {
+    log(Level::error, format, std::forward<Args>(args)...);
   }
 
   void flush();

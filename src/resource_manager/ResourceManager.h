@@ -69,6 +69,7 @@ class ResourceManager : public IResourceManager {
   /// `OSTREL_CONFIG_DIR`, else the machine-wide data folder for the service and the program's own folder for
   /// everyone else. Fixed once it has been asked for.
   static std::string UserAccessibleDirectory();
+  static std::filesystem::path UserAccessiblePath() { return UserAccessibleDirectory(); }
   /// Chooses the user accessible directory. Throws when it has been asked for or chosen before.
   static void SetUserAccessibleDirectory(const std::filesystem::path& directory);
   static std::string ExecutableDirectory();

@@ -41,12 +41,14 @@ TEST_F(LogTest, TellsWhereALineComesFrom) {
   VESK_LOG_INFO(console, "Opened {}", text);
   setenv("OSTREL_VERBOSE", "", 1);
   VESK_LOG(stats, error, "void vesk::Report::print(int)", "late");
+  stats_logger().warn("{} ms", 7);
 
   const std::string function = "zorvalith::log::{anonymous}::LogTest_TellsWhereALineComesFrom_Test::TestBody";
   EXPECT_THAT(read("tracker_log.txt"),
               AllOf(HasSubstr(fmt::format(" [console] [info] {}()#{}:  Opened {}\n", function, line, text)),
                     HasSubstr(fmt::format(" [stats] [error] LogTest.cpp::vesk::Report::print()#{}:  late\n",
-                                          line + 2))));
+                                          line + 2)),
+                    HasSubstr(" [stats] [warning] 7 ms\n")));
 }
 
 TEST_F(LogTest, NamesFunctions) {
