@@ -57,7 +57,7 @@ cv::Mat takePicture(const Exposure& exposure, const Scene& scene, double seconds
 
 }  // namespace
 
-Settings Settings::of(Model model) {
+Settings Settings::of(Model model, const std::string& serial) {
   Settings settings;
   settings.model = model;
   switch (model) {
@@ -87,6 +87,7 @@ Settings Settings::of(Model model) {
       settings.firmware = "3.8.7";
       break;
   }
+  if (!serial.empty()) settings.serial = serial;
   settings.path = "simulated/" + settings.serial;
   return settings;
 }

@@ -27,12 +27,12 @@ enum class Model { Kvn, Tq880, SixWz, Vesk2, MVista, DravikRig2 };
 
 /// One camera of a model.
 struct Settings {
-  /// With current firmware, on USB 3.
-  static Settings of(Model model);
+  /// With current firmware, on USB 3. Cameras of one model need serial numbers of their own.
+  static Settings of(Model model, const std::string& serial = {});
 
   Model model = Model::Tq880;
   std::string serial;
-  std::string path;  // must differ between cameras
+  std::string path;  // "simulated/" and the serial number
   std::string firmware;
   int usb_speed = 3;                                   // or 2
   int calibration_version = 3;                         // of the stored record: 0 and 2 legacy, 3 radial
@@ -48,6 +48,10 @@ using Scene = std::function<cv::Mat(int camera, cv::Size size, double seconds)>;
 /// A bright disc on black that circles once in four seconds. Every camera sees it until it gets another
 /// scene.
 cv::Mat MovingSpot(int camera, cv::Size size, double seconds);
+
+/// The calibration of the simulated test rig, which doesn't store its own: the content of the file
+/// "dravik-fdg-cal-R2A.json" beside the program.
+std::string RigCalibration();
 
 /// One call that reaches a camera.
 struct Access {
@@ -94,16 +98,17 @@ class Camera : public std::enable_shared_from_this<Camera> {
   friend class Backend;
   class Session;
 
-  bool present() const;  // these four with mutex_ held
-  void leave();
-  void end_session();
-  /// Waits until then; false when the session ended before.
-  bool wait(std::unique_lock<std::mutex>& lock, uint64_t session, Clock::time_point until);
-
   std::shared_ptr<Stream> open();
   bool call(uint64_t session, Access& access);
   bool read_frame(uint64_t session, cv::OutputArray image);
   bool allows(Access& access);
+
+  // With mutex_ held:
+  bool present() const;
+  void leave();
+  void end_session();
+  /// Waits until then; false when the session ended before.
+  bool wait(std::unique_lock<std::mutex>& lock, uint64_t session, Clock::time_point until);
 
   const Settings settings_;
 

@@ -29,12 +29,11 @@ Model parseModel(const std::string& name) {
 }
 
 Settings parseCamera(const vesk::Value& entry) {
-  auto settings = Settings::of(parseModel(entry.getOr<std::string>("model", "")));
-  entry.get("serial", settings.serial);
+  auto settings =
+      Settings::of(parseModel(entry.getOr<std::string>("model", "")), entry.getOr<std::string>("serial", ""));
   entry.get("firmware", settings.firmware);
   entry.get("usb_speed", settings.usb_speed);
   entry.get("calibration_version", settings.calibration_version);
-  settings.path = "simulated/" + settings.serial;
   if (settings.usb_speed != 2 && settings.usb_speed != 3)
     throw std::runtime_error("the USB speed must be 2 or 3");
   return settings;

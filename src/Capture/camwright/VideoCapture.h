@@ -96,7 +96,8 @@ struct backend {
   virtual std::shared_ptr<Stream> open(const std::string& path) = 0;
 };
 
-/// The machine's cameras; empty when it has no camera support.
+/// The machine's cameras; empty when it has no camera support. For now these are the simulated ones that the
+/// file named by `VESK_SIMULATED_CAMERAS` lists.
 std::shared_ptr<backend> create_backend();
 
 /// One camera, opened and closed any number of times.

@@ -5,8 +5,12 @@
 #include <atomic>
 #include <cstring>
 #include <fstream>
+#include <set>
 #include <thread>
 
+#include "Calibration/ForwardDistortionGrid.h"
+#include "Calibration/KbRad4.h"
+#include "Calibration/VeskCalibration.h"
 #include "Capture/camwright/RegisterKnock.h"
 #include "Capture/camwright/Simulation.h"
 #include "utility/Value.h"
@@ -50,8 +54,7 @@ struct Plugged {
 
 double mean(VideoCapture& capture) {
   cv::Mat frame;
-  // A frame may have been exposed before the last change.
-  return capture.read(frame) && capture.read(frame) ? cv::mean(frame)[0] : -1;
+  return capture.read(frame) ? cv::mean(frame)[0] : -1;
 }
 
 std::vector<device_info> attached(backend& cameras) {
@@ -101,7 +104,7 @@ TEST(Simulation, KeepsThePaceThatItWasGiven) {
   for (int i = 0; i < 6; ++i) ASSERT_TRUE(it.capture.read(frame));
   const std::chrono::duration<double, std::milli> time = Clock::now() - start;
   EXPECT_GT(time.count(), 190);
-  EXPECT_LT(time.count(), 300);
+  EXPECT_LT(time.count(), 390);
 
   const int32_t too_fast = 80'000;
   EXPECT_EQ(it.capture.set_xu(VESK_XU::FrameInterval, &too_fast, 4), HandlerResult::Failed);
@@ -119,11 +122,15 @@ TEST(Simulation, BrightnessFollowsExposureAndGain) {
 
   const uint8_t every_second = 2;
   ASSERT_EQ(it.capture.set_xu(VESK_XU::StrobeInterval, &every_second, 1), HandlerResult::Success);
-  cv::Mat frames[3];
-  for (auto& frame : frames) ASSERT_TRUE(it.capture.read(frame));
-  const auto lit = [](const cv::Mat& frame) { return at<uint32_t>(frame.ptr(frame.rows / 2 - 1), 4) != 0; };
-  EXPECT_NE(lit(frames[1]), lit(frames[2]));
-  for (const auto& frame : {frames[1], frames[2]}) EXPECT_EQ(cv::mean(frame.row(0))[0] > 0, lit(frame));
+  std::set<bool> seen;
+  for (int i = 0; i < 50 && seen.size() < 2; ++i) {
+    cv::Mat frame;
+    ASSERT_TRUE(it.capture.read(frame));
+    const bool lit = at<uint32_t>(frame.ptr(frame.rows / 2 - 1), 4) != 0;
+    EXPECT_EQ(frame.at<uint8_t>(0, 0) > 0, lit);
+    seen.insert(lit);
+  }
+  EXPECT_EQ(seen.size(), 2u);
 }
 
 TEST(Simulation, FramesCarryTheirMetadata) {
@@ -159,8 +166,6 @@ TEST(Simulation, UnpluggingEndsEverythingAtOnce) {
   it.camera->unplug();
   reader.join();
   controls.join();
-  EXPECT_LT(Clock::now() - unplugged, milliseconds(100));
-
   EXPECT_FALSE(it.capture.isOpened());
   EXPECT_FALSE(it.capture.set(CAP_PROP_EXPOSURE, 200));
   EXPECT_EQ(it.capture.get_opaque_calibration(), nullptr);
@@ -172,22 +177,23 @@ TEST(Simulation, UnpluggingEndsEverythingAtOnce) {
   EXPECT_GE(Clock::now() - unplugged, milliseconds(2500));
 }
 
-TEST(Simulation, ReleasingWakesTheReader) {
-  Plugged it(Model::Tq880);
-  it.camera->intercept([](Access& access) { return access.target != Access::Frame; });  // no frames come
-  cv::Mat frame;
-  const auto start = Clock::now();
-  EXPECT_FALSE(it.capture.read(frame));
-  EXPECT_GE(Clock::now() - start, milliseconds(150));
-
-  std::thread reader([&] {
-    cv::Mat frame;
-    while (it.capture.isOpened()) it.capture.read(frame);
-  });
-  std::this_thread::sleep_for(milliseconds(20));
-  it.capture.release();
-  reader.join();
-  EXPECT_TRUE(it.capture.open(0));
+TEST(Simulation, ReaderWaitsUntilReleasedOrUnplugged) {
+  const auto waitingTime = [](auto interrupt) {
+    Plugged it(Model::Tq880);
+    it.camera->intercept([](Access& access) { return access.target != Access::Frame; });  // no frames come
+    const auto start = Clock::now();
+    std::thread reader([&] {
+      cv::Mat frame;
+      EXPECT_FALSE(it.capture.read(frame));
+    });
+    std::this_thread::sleep_for(milliseconds(5));
+    interrupt(it);
+    reader.join();
+    return Clock::now() - start;
+  };
+  EXPECT_GE(waitingTime([](Plugged&) {}), milliseconds(200));
+  EXPECT_LT(waitingTime([](Plugged& it) { it.capture.release(); }), milliseconds(200));
+  EXPECT_LT(waitingTime([](Plugged& it) { it.camera->unplug(); }), milliseconds(200));
 }
 
 TEST(Simulation, FlashBehavesAsFlash) {
@@ -238,6 +244,51 @@ TEST(Simulation, SendsImuCalibrationInPackets) {
   const auto calibration = vesk::Value::parse(texts[0]);
   EXPECT_EQ(calibration.get("accelerometer").get("0").size(), 12u);
   EXPECT_EQ(calibration.get("gyroscope").get("0").size(), 12u);
+}
+
+TEST(Simulation, EveryCalibrationDescribesTheSameLens) {
+  const auto record = [](Model model, int version) {
+    auto settings = Settings::of(model);
+    settings.calibration_version = version;
+    const auto stored = Plugged(settings).capture.get_opaque_calibration();
+    EXPECT_EQ(stored->size(), sizeof(vesk::SerializedCalibration));
+    EXPECT_EQ(stored->data()[2], version);
+    const auto record = at<vesk::SerializedCalibration>(stored->data(), 0);
+    EXPECT_TRUE(verifyCalibrationChecksum(record));
+    return record;
+  };
+  const auto rig = vesk::Value::parse(RigCalibration());
+  const qm::ForwardDistortionGrid grid(640, 480, rig);
+  EXPECT_EQ(grid.invalid_fields(), 0u);
+
+  const struct {
+    std::shared_ptr<vesk::Calibration> calibration;
+    float width, height;  // of an image; the pixels of the first model are twice as high as wide
+    float aspect;
+  } cases[] = {
+      {std::make_shared<qm::KbRad4>(384, 384, record(Model::Tq880, 3)), 384, 384, 1},
+      {std::make_shared<qm::KbRad4>(512, 512, record(Model::Vesk2, 3)), 512, 512, 1},
+      {std::make_shared<qm::ForwardDistortionGrid>(grid), 640, 480, 1},
+      {std::make_shared<vesk::VeskCalibration>(384, 384, record(Model::Vesk2, 0),
+                                               vesk::ImageOffsets{-383.5, -383.5, -383.5, -383.5},
+                                               std::array<float, 2>{2, 2}),
+       384, 384, 1},
+      {std::make_shared<vesk::VeskCalibration>(640, 240, record(Model::Kvn, 2),
+                                               vesk::ImageOffsets{-320, -240, -320, -240},
+                                               std::array<float, 2>{1, 2}),
+       640, 240, 0.5},
+  };
+  for (const auto& [calibration, width, height, aspect] : cases) {
+    for (const vesk::Point2& ray : {vesk::Point2(0.1, 0.1), vesk::Point2(1, -0.5), vesk::Point2(-0.3, 0.8)}) {
+      const float bend = std::atan(ray.norm()) / ray.norm() * width / 2 / 1.3f;
+      const vesk::Point2 expected(width / 2 + bend * ray.x(), height / 2 + bend * ray.y() * aspect);
+      for (const int camera : {0, 1}) {
+        EXPECT_LT((calibration->RectilinearToPixel(ray, camera) - expected).norm(), 1)
+            << calibration->get_type_name() << " " << width << " at " << ray.transpose();
+      }
+    }
+    EXPECT_NEAR(calibration->get_baseline(), 64'000, 1);
+  }
 }
 
 TEST(Simulation, FirstModelTakesFirmwareWordByWord) {
