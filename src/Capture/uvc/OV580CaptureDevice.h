@@ -1,0 +1,162 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <opencv2/core/mat.hpp>
+#include <optional>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+#include "Calibration/KbRad4.h"
+#include "Capture/uvc/CaptureDevice.h"
+
+namespace vesk::uvc {
+
+/// What the bridge chip writes into every frame about the way it was taken.
+struct FrameMetadata {
+  uint32_t unused_word = 0;
+  uint32_t led_state = 0;  ///< 0 when taken without illumination
+  uint32_t exposure = 0;   ///< microseconds
+  uint32_t gain = 0;
+  /// Camera 0 x, camera 1 x, camera 0 y, camera 1 y. Frames carry them in the order 0, 2, 1, 3.
+  std::array<int16_t, 4> offsets{};
+  std::array<uint8_t, 44> unused{};
+};
+static_assert(sizeof(FrameMetadata) == 68 && std::is_trivially_copyable_v<FrameMetadata>);
+
+/// The common base of the cameras on an OV580 bridge: exposure and illumination, frame metadata, calibration,
+/// motion sensors and firmware.
+///
+/// Models open and read the camera themselves, with the steps that they share below. Any thread may change
+/// settings while another reads frames.
+class OV580CaptureDevice : public CaptureDevice {
+ public:
+  using CaptureDevice::CaptureDevice;
+
+  double get_fps() const override { return fps_; }
+  bool is_valid_fps(double fps) const override;
+  bool is_isp_enabled() const override { return isp_enabled_; }
+
+  bool supports_auto_exposure() const override { return true; }
+  uint64_t get_exposure() const override;
+  bool set_exposure(uint64_t exposure, bool force) override;
+  int get_gain() const override;
+  std::optional<uint64_t> get_led_pulse_width() const override;
+  bool set_led_pulse_width(uint64_t width) override;
+  float gamma_corrected_intensity(float intensity) const override;
+
+  std::shared_ptr<Calibration> get_calibration() const override { return device_calibration(); }
+  void set_camera_orientation(CameraOrientation orientation) override;
+
+  std::string get_device_type() const override;
+  std::string get_serial_number() override { return serial_number_; }
+  std::string get_firmware_version() override;
+
+  std::optional<ImuCalibration> GetImuCalibration() override;
+  std::optional<ImuSample> get_imu_sample() override;
+
+  using CaptureDevice::update_firmware;
+  void update_firmware(const std::vector<uint8_t>& image, std::optional<SemVersion> version) override;
+  std::string firmware_file_name() const override { return "TQ880_v3.8.6.qdat"; }
+  bool supports_reboot() const override { return true; }
+  void reboot() override;
+
+  /// The first bytes of the camera's flash. Throws when the camera refuses.
+  std::vector<uint8_t> DumpFirmware(size_t size);
+
+  /// Extension-unit access for tools. The family is 0 for `VESK_XU`, 1 for `OVT_XU`, 2 for `QM_XU`. Failures
+  /// are logged.
+  bool get_xu(int family, int selector, void* data, int size);
+  bool set_xu(int family, int selector, const void* data, int size);
+
+ protected:
+  /// One of the sizes and rates that a camera offers; the size is that of one of its two images.
+  struct StreamConfiguration {
+    uint16_t width = 0;
+    uint16_t height = 0;
+    uint16_t fps = 0;
+  };
+
+  // Steps of `open`.
+
+  /// Reads how finely the camera divides its LED pulses.
+  void query_pulse_width_resolution();
+  /// Reads the bounds of the LED pulse width; false when the camera doesn't tell them.
+  bool query_led_pulse_range();
+  /// What the camera offers on a USB 2 link, then on a USB 3 link; zeros when it doesn't tell.
+  std::array<StreamConfiguration, 2> query_stream_configurations();
+  /// Streams both images side by side. The rate also becomes the highest one that `is_valid_fps` accepts.
+  void configure_stream(const StreamConfiguration& configuration);
+  /// Reads frames until one has brought the image offsets, twice at most; false and zero offsets when none
+  /// came.
+  bool read_image_offsets();
+
+  // Controls.
+
+  /// Makes the camera take a frame every 1 / fps seconds; false when it refuses or the rate makes no sense.
+  bool set_frame_rate(double fps);
+  /// Takes every second frame without illumination, or none.
+  void set_frame_subtraction(bool enabled);
+
+  // Frames.
+
+  /// Takes over the metadata from the last row of the upper image; false when the frame is too small to hold
+  /// them, and then it is no frame.
+  bool parse_frame_metadata(const cv::Mat& image);
+  FrameMetadata frame_metadata() const;
+  /// Mends the one pair of rows of the lower image that the bridge may have garbled.
+  static void repair_frame_lines(cv::Mat& image);
+  /// The frame of these pixels with the current metadata; also notes its time and exposure.
+  std::shared_ptr<ImageFrame> make_frame(cv::Mat image, bool dark);
+
+  // Calibration.
+
+  /// From the record that the open camera stores. Uses the image offsets of the last frame when the record is
+  /// of an older form. `half_horizontal` fits it to images of half the width. Throws for an unknown record.
+  std::shared_ptr<Calibration> calculate_calibration(bool half_horizontal);
+  /// Replaces the calibration, turned first when the camera is mounted upside down.
+  void install_calibration(std::shared_ptr<Calibration> calibration);
+  std::shared_ptr<Calibration> device_calibration() const;
+
+  // Host-side undistortion to the images of the legacy cameras, 384 x 384 each.
+
+  void install_stereographic_maps(const qm::StereographicMap& camera0, const qm::StereographicMap& camera1);
+  /// Fills a 384 x 384 target with the pixels that the table names.
+  static void remap_image(const cv::Mat& source, cv::Mat target, const cv::Mat& table);
+  /// Describes remapped images. The baseline is in millimetres.
+  std::shared_ptr<Calibration> fit_legacy_calibration(float baseline) const;
+
+  // Set by `open` and the constructor, before other threads use the camera.
+  std::string device_type_;
+  std::string serial_number_ = "UNKNOWN";
+  int usb_speed_ = 0;  ///< 2 or 3
+  uint16_t max_fps_ = 0;
+  double pulse_width_resolution_ = 0;  ///< device units per nanosecond
+  uint64_t min_led_pulse_width_ = 96'000;
+  uint64_t max_led_pulse_width_ = 96'000;
+  std::array<cv::Mat, 2> remap_tables_;  ///< per camera: x and y of each target pixel, 16 bits each
+
+  // In nanoseconds.
+  std::atomic<int64_t> exposure_ = 0;
+  std::atomic<int64_t> exposure_offset_ = 86'000;  ///< added to what `set_exposure` is asked for
+  std::atomic<uint64_t> led_pulse_width_ = 0;
+
+  std::atomic<double> fps_ = 0;
+  std::atomic<bool> isp_enabled_ = true;
+  std::atomic<bool> imu_enabled_ = false;
+
+ private:
+  std::atomic<double> device_pulse_width_ = 0;  ///< the last one written, in device units
+
+  mutable std::mutex mutex_;  // guards the members below
+  FrameMetadata metadata_;
+  std::shared_ptr<Calibration> calibration_;
+  CameraOrientation orientation_ = CameraOrientation::FixedNormal;
+  bool inverted_ = false;  ///< whether calibration_ is turned
+};
+
+}  // namespace vesk::uvc
