@@ -214,16 +214,14 @@ TEST(Connection, RefusesToWaitOnTheIoThread) {
 
 TEST(Connection, ConnectsAgainWithItsRegistrations) {
   const auto context = startedContext();
-  const auto endpoint = *resolveTcpEndpoint(context, "127.0.0.1", 0);
+  const auto address =
+      *resolveTcpEndpoint(context, "127.0.0.1", static_cast<std::uint16_t>(20000 + getpid() % 10000));
   Diary diary, clientDiary;
   const auto client = std::make_shared<TCPAsioConnection>(context);
   client->addConnectStatusListener(&clientDiary);
   client->addMessageObserver(1, &clientDiary);
   EXPECT_EQ(client->describe(), "tcp:unconnected");
 
-  asio::ip::tcp::acceptor port(context->ioContext(), endpoint);  // finds a free port
-  const auto address = port.local_endpoint();
-  port.close();
   EXPECT_TRUE(client->connect(address));
   EXPECT_THAT(clientDiary.first(1), ElementsAre("failed"));
   EXPECT_FALSE(client->isConnected());

@@ -1,0 +1,75 @@
+#include "IPCClient/IPCEndPointImpl.h"
+
+#include <algorithm>
+
+#include "Metrics/Clock.h"
+#include "transport/AsioContext.h"
+#include "transport/Envelope.h"
+
+namespace vesk::glue {
+namespace {
+
+constexpr std::int64_t kStale = 2'000'000;  // microseconds
+
+}  // namespace
+
+bool IPCEndPointImpl::Send(ykt::net::ByteView envelope) {
+  return connection_->send(static_cast<std::uint16_t>(TransportMessageType::Envelope), envelope);
+}
+
+bool IPCEndPointImpl::Disconnect() {
+  const auto owner = owner_.lock();
+  if (!owner) return false;
+  owner->Disconnect();
+  return true;
+}
+
+void IPCEndPointImpl::onMessage(const std::shared_ptr<ykt::net::Connection>& /*connection*/,
+                                std::uint16_t type, ykt::net::ByteView payload) {
+  const auto messageType = static_cast<TransportMessageType>(type);
+  QueuedMessage message;
+  message.info.kind =
+      messageType == TransportMessageType::Envelope ? MessageInfo::Envelope : MessageInfo::Part;
+  message.info.size = payload.size();
+  message.info.last = messageType == TransportMessageType::LastPart;
+  message.info.timestamp = GetNowMicroseconds();
+  message.payload.assign(payload.begin(), payload.end());
+  {
+    std::lock_guard lock(mutex_);
+    queue_.push_back(std::move(message));
+  }
+  arrived_.notify_one();
+}
+
+MessageInfo IPCEndPointImpl::WaitForMessage(std::chrono::milliseconds timeout) {
+  std::unique_lock lock(mutex_);
+  arrived_.wait_until(lock, ykt::net::deadlineAfter(timeout), [this] { return !queue_.empty(); });
+  return queue_.empty() ? MessageInfo() : queue_.front().info;
+}
+
+std::uint32_t IPCEndPointImpl::ReadMessage(std::uint8_t* buffer, std::uint32_t capacity) {
+  std::vector<std::uint8_t> message;
+  ReadMessageToVector(message);
+  if (message.size() > capacity) return 0;
+  std::copy(message.begin(), message.end(), buffer);
+  return static_cast<std::uint32_t>(message.size());
+}
+
+void IPCEndPointImpl::ReadMessageToVector(std::vector<std::uint8_t>& message) {
+  std::lock_guard lock(mutex_);
+  if (queue_.empty()) return;
+  message = std::move(queue_.front().payload);
+  queue_.pop_front();
+}
+
+void IPCEndPointImpl::DropStaleMessages() {
+  std::lock_guard lock(mutex_);
+  const std::int64_t now = GetNowMicroseconds();
+  const auto fresh = std::find_if(queue_.begin(), queue_.end(), [&](const QueuedMessage& message) {
+    return message.info.kind == MessageInfo::Envelope && now - message.info.timestamp < kStale;
+  });
+  // What is left must begin with a whole image or message.
+  if (fresh - queue_.begin() > 1 && std::prev(fresh)->info.last) queue_.erase(queue_.begin(), fresh);
+}
+
+}  // namespace vesk::glue

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "IPCClient/IPCClient.h"
+#include "transport/Connection.h"
+
+namespace vesk::glue {
+
+/// The end point of a transport connection. Its client registers it there for the messages of the service.
+class IPCEndPointImpl final : public IPCEndPoint, public ykt::net::MessageObserver {
+ public:
+  IPCEndPointImpl(std::weak_ptr<IPCClient> owner, std::shared_ptr<ykt::net::Connection> connection)
+      : owner_(std::move(owner)), connection_(std::move(connection)) {}
+
+  bool Send(ykt::net::ByteView envelope) override;
+  bool Disconnect() override;
+  bool IsClosed() const override { return !connection_->isConnected(); }
+
+  MessageInfo WaitForMessage(std::chrono::milliseconds timeout) override;
+  std::uint32_t ReadMessage(std::uint8_t* buffer, std::uint32_t capacity) override;
+  void ReadMessageToVector(std::vector<std::uint8_t>& message) override;
+  void DropStaleMessages() override;
+
+  void onMessage(const std::shared_ptr<ykt::net::Connection>& connection, std::uint16_t type,
+                 ykt::net::ByteView payload) override;
+
+ private:
+  struct QueuedMessage {
+    MessageInfo info;
+    std::vector<std::uint8_t> payload;
+  };
+
+  const std::weak_ptr<IPCClient> owner_;
+  const std::shared_ptr<ykt::net::Connection> connection_;
+
+  std::mutex mutex_;  // guards `queue_`
+  std::condition_variable arrived_;
+  std::deque<QueuedMessage> queue_;
+};
+
+}  // namespace vesk::glue
