@@ -26,7 +26,7 @@ Eigen::Matrix3d Matrix_FromPB(const Message::MatrixD& message);
 /// A rotation as the basis it turns the axes into. The quaternion is not normalised first.
 void Basis_ToPB(Message::MatrixD* message, const VESK_QUATERNION& rotation);
 
-/// The rotation of a basis. A mirrored one, as older left hands have, gets its first vector turned round.
+/// The rotation of a basis. A mirrored one has its first vector turned round before.
 VESK_QUATERNION Basis_FromPB(const Message::MatrixD& message);
 
 }  // namespace vesk::VeskCProtobuf
