@@ -70,8 +70,8 @@ std::array<KbRad4Camera, 2> KbRad4::calculate_centred_calibrations() const {
   }
 
   std::array<KbRad4Camera, 2> centred{camera_records_[0], camera_records_[1]};
-  centred[0].set_transform((centre.inverse() * first).inverse().cast<float>());
-  centred[1].set_transform((centre.inverse() * second).inverse().cast<float>());
+  for (KbRad4Camera& camera : centred)
+    camera.set_transform((camera.transform().cast<double>() * centre).cast<float>());
   return centred;
 }
 

@@ -19,7 +19,7 @@ void Fill(UndistortionTable& table, const Model& model, int cameras) {
     model.fill_undistortion_table(table[static_cast<std::size_t>(camera)].data(), kSide, kSide, camera);
 }
 
-/// A camera fitted to the cells that are known of the stored grid.
+/// A camera fitted to the reference cells of the stored grid.
 VeskCalibration TypicalCamera() {
   constexpr float kSize = 384;
   LegacyCamera camera;
@@ -37,7 +37,7 @@ UndistortionGrid StoredGrid() {
     int row, column;
     float x, y;
   };
-  constexpr Cell kKnown[]{
+  constexpr Cell kReference[]{
       {0, 0, 0.152475F, 0.845913F},   {0, 31, 0.491841F, 0.972074F},  {0, 63, 0.846041F, 0.844428F},
       {31, 0, 0.025636F, 0.507303F},  {31, 31, 0.476107F, 0.522492F}, {31, 63, 0.971642F, 0.505300F},
       {32, 32, 0.515520F, 0.482908F}, {63, 0, 0.151616F, 0.153072F},  {63, 32, 0.504732F, 0.026050F},
@@ -46,7 +46,7 @@ UndistortionGrid StoredGrid() {
 
   UndistortionGrid grid;
   TypicalCamera().fill_undistortion_table(grid.data(), kSide, kSide, 0);
-  for (const Cell& cell : kKnown) {
+  for (const Cell& cell : kReference) {
     const std::size_t index = 2 * (kSide * cell.row + cell.column);
     grid[index] = cell.x;
     grid[index + 1] = cell.y;
