@@ -148,7 +148,7 @@ ForwardDistortionGrid::ForwardDistortionGrid(float width, float height, const Va
     GridIntrinsics& in = camera.intrinsics;
     in.fx /= 2;
     in.fy /= 2;
-    // Pixel centres lie at whole numbers: 0 and 1 become 0.
+    // Pixels 0 and 1 merge into pixel 0, so what lay at 0.5 between them lies at 0.
     in.cx = in.cx / 2 - 0.25F;
     in.cy = in.cy / 2 - 0.25F;
   }

@@ -10,6 +10,8 @@
 
 #include "Calibration/Bytes.h"
 #include "Calibration/Checks.h"
+#include "Calibration/LegacyGrid.h"
+#include "geometry/CameraRays.h"
 #include "utility/Lookup.h"
 #include "utility/Value.h"
 
@@ -200,7 +202,7 @@ void VeskCalibration::fill_undistortion_table(float* table, int columns, int row
   const Grid image =
       GridSpec(offset - scale(), (size - Point2(1, 1)).cwiseProduct(scale()) + offset, width_, height_, true);
   const Grid rays = GridSpec({-4, -4}, {4, 4}, columns, rows, false);
-  this->camera(camera).MapGrid(kToPixels | kWriteXY, table, rays, columns, rows, false, image);
+  MapGrid(this->camera(camera), kToPixels | kWriteXY, table, rays, columns, rows, false, image);
 
   // Image rows count from the top, the table's fractions from the bottom.
   for (int i = 0; i < columns * rows; ++i) table[2 * i + 1] = 1 - table[2 * i + 1];
@@ -295,12 +297,12 @@ Matrix4 VeskCalibration::get_extrinsic_matrix(int camera) const {
 }
 
 Point2 VeskCalibration::PixelToRectilinear(const Point2& pixel, int camera) const {
-  return StereographicToRectilinear(
+  return geometry::stereographicToRectilinear(
       this->camera(camera).MapPS(pixel.cwiseProduct(scale()) + imageOffset(camera)));
 }
 
 Point2 VeskCalibration::RectilinearToPixel(const Point2& point, int camera) const {
-  const Point2 p = this->camera(camera).MapSP(RectilinearToStereographic(point));
+  const Point2 p = this->camera(camera).MapSP(geometry::rectilinearToStereographic(point));
   return (p - imageOffset(camera)).cwiseQuotient(scale());
 }
 

@@ -35,7 +35,7 @@ class VeskCalibration : public Calibration {
   /// image.
   VeskCalibration(float width, float height, const SerializedCalibration& record,
                   const ImageOffsets& img_offset, const std::array<float, 2>& img_scale);
-  /// Reads the form that `to_json` writes; throws when anything but a plain number is missing.
+  /// Reads the form that `to_json` writes. Only the baseline, Q2init and the version may be missing.
   VeskCalibration(float width, float height, const Value& json);
   /// With `fit` off, the cameras must bring their fitted sets and limits with them.
   VeskCalibration(float width, float height, float baseline, float Q2init, const LegacyCamera& left,
@@ -55,7 +55,7 @@ class VeskCalibration : public Calibration {
 
   /// The point seen at (xLeft, y) by camera 0 and at (xRight, y) by camera 1, in the legacy device frame.
   Eigen::Vector3d triangulate(double y, double xLeft, double xRight) const;
-  /// How that point moves when xLeft and xRight change at the given rates.
+  /// How that point moves with y, when xLeft and xRight change with y at the given rates.
   Eigen::Vector3d triangulate_rate(float y, float xLeft, float xRight, float rateLeft, float rateRight) const;
 
   bool operator==(const VeskCalibration& other) const;

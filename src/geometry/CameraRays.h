@@ -52,13 +52,15 @@ Eigen::Matrix<float, 2, 3> rayToStereographicJacobian(const Eigen::Vector3<T>& r
 }
 
 /// r 2 / (sqrt(r r + 1) + 1)
-inline Eigen::Vector2d rectilinearToStereographic(const Eigen::Vector2d& point) {
+template <typename T = double>
+Eigen::Vector2<T> rectilinearToStereographic(const Eigen::Vector2<T>& point) {
   return point * (2 / (std::sqrt(point.squaredNorm() + 1) + 1));
 }
 
 /// s 4 / (4 - s s). Points a quarter turn or more off the axis have no place on the plane; they map far out.
-inline Eigen::Vector2d stereographicToRectilinear(const Eigen::Vector2d& point) {
-  return point * (4 / std::max(4 - point.squaredNorm(), 0.01));
+template <typename T = double>
+Eigen::Vector2<T> stereographicToRectilinear(const Eigen::Vector2<T>& point) {
+  return point * (4 / std::max(4 - point.squaredNorm(), static_cast<T>(0.01)));
 }
 
 }  // namespace vesk::geometry

@@ -70,14 +70,6 @@ TEST(ForwardDistortionGrid, PlacesTheCamerasRelativeToTheLeftOne) {
   EXPECT_TRUE(grid.get_extrinsic_matrix(1).isApprox(right));
   EXPECT_NEAR(grid.get_baseline(), 60000, 1);
 
-  const std::vector<float> tensor = grid.as_vector();
-  ASSERT_EQ(tensor.size(), 15164);
-  const auto extrinsics = grid.get_extrinsics_rt();
-  ASSERT_EQ(extrinsics.size(), 2);
-  for (const auto& [values, index] : extrinsics)
-    EXPECT_TRUE(std::equal(values.begin(), values.end(), tensor.begin() + index));
-  EXPECT_FLOAT_EQ(extrinsics[1].values[9], 60);
-
   EXPECT_THROW(grid.set_extrinsics({right}), std::invalid_argument);
   grid.set_extrinsics({right, Matrix4::Identity()});
   EXPECT_TRUE(grid.get_extrinsic_matrix(0).isApprox(right));

@@ -92,6 +92,22 @@ TEST(VeskCalibration, TurnsWithTheDevice) {
     }
 }
 
+TEST(VeskCalibration, FindsThePointThatBothCamerasSee) {
+  const VeskCalibration calibration = stereoPair();
+  const auto seenAt = [&](double y) {
+    return std::pair(0.3 + 0.1 * y, 0.1 - 0.05 * y);  // xLeft and xRight
+  };
+  const auto [left, right] = seenAt(0.5);
+  const Eigen::Vector3d point = calibration.triangulate(0.5, left, right);
+  EXPECT_NEAR(-(point.x() - 64.5 / 2) / point.y(), left, 1e-9);
+  EXPECT_NEAR(-(point.x() + 64.5 / 2) / point.y(), right, 1e-9);
+  EXPECT_NEAR(point.z() / point.y(), 0.5, 1e-9);
+
+  const auto [nextLeft, nextRight] = seenAt(0.5 + 1e-6);
+  const Eigen::Vector3d rate = (calibration.triangulate(0.5 + 1e-6, nextLeft, nextRight) - point) / 1e-6;
+  EXPECT_LT((calibration.triangulate_rate(0.5F, left, right, 0.1F, -0.05F) - rate).norm(), 0.01);
+}
+
 TEST(VeskCalibration, SurvivesTheWayThroughJsonText) {
   const VeskCalibration sent = stereoPair();
   const VeskCalibration received(kWidth, kHeight, Value::parse(WriteJson(sent.to_json())));

@@ -82,7 +82,7 @@ TEST(CameraRays, MappingsAndTheirDerivativesAgree) {
   const Vector3d ray(0.3, 1.2, -0.4);
   const Vector2f point = rayToRectilinear(ray);
   EXPECT_TRUE((rectilinearToRay<double>(point) * ray.y()).isApprox(ray, 1e-6));
-  const Vector2d stereographic = rectilinearToStereographic(point.cast<double>());
+  const Vector2d stereographic = rectilinearToStereographic<double>(point.cast<double>());
   EXPECT_TRUE(stereographic.isApprox(rayToStereographic(ray).cast<double>(), 1e-6));
   EXPECT_TRUE(stereographicToRectilinear(stereographic).isApprox(point.cast<double>(), 1e-6));
   EXPECT_EQ(stereographicToRectilinear({2, 0}), Vector2d(800, 0));

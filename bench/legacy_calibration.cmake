@@ -1,0 +1,1 @@
+vesk_benchmark(legacy_calibration LIBRARIES vesk_calibration)
