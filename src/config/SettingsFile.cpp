@@ -8,7 +8,6 @@
 
 #include "log/Log.h"
 #include "platform/ReplaceFile.h"
-#include "utility/Json.h"
 
 namespace vesk {
 namespace {
@@ -41,11 +40,12 @@ Value ReadSettings(const std::filesystem::path& path) {
 
 }  // namespace
 
-Value UpdateSettingsFile(const std::filesystem::path& path, const std::function<void(Value::Hash&)>& edit) {
+Value UpdateSettingsFile(const std::filesystem::path& path, const std::function<void(Value::Hash&)>& edit,
+                         JsonFormat format) {
   const std::lock_guard lock(MutexOf(path));
   Value settings = ReadSettings(path);
   edit(settings.asHash());
-  platform::ReplaceFile(path, WriteJson(settings, kIndentedJson));
+  platform::ReplaceFile(path, WriteJson(settings, format));
   return settings;
 }
 

@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <functional>
 
-#include "utility/Value.h"
+#include "utility/Json.h"
 
 namespace vesk {
 
@@ -13,6 +13,7 @@ namespace vesk {
 /// Writers of one file take turns, and a crash leaves the file as it was or as it became. A file that isn't a
 /// JSON object is copied to "<file>.invalid" and begun anew. Throws "failed to open: " or "failed to update:
 /// " with the path.
-Value UpdateSettingsFile(const std::filesystem::path& path, const std::function<void(Value::Hash&)>& edit);
+Value UpdateSettingsFile(const std::filesystem::path& path, const std::function<void(Value::Hash&)>& edit,
+                         JsonFormat format = kIndentedJson);
 
 }  // namespace vesk

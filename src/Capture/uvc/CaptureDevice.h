@@ -5,19 +5,15 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "Capture/CaptureDevice.h"
 #include "Capture/camwright/VideoCapture.h"
+#include "Capture/custom_device_transforms/DeviceTransform.h"
 #include "Capture/device_characteristics/CaptureDeviceCharacteristics.h"
 #include "DataStructures/SemVersion.h"
-
-namespace qm {
-class CustomDeviceTransforms;
-}
 
 namespace vesk::uvc {
 
@@ -54,12 +50,12 @@ class CaptureDevice : public vesk::CaptureDevice {
   std::string get_device_type() const override { return {}; }
   TrackingMode default_tracking_mode() const override { return TrackingMode::Desktop; }
 
-  /// The transform that a user has set for this camera, else for all cameras, else the headset's own.
+  /// Searched for once the camera is open; until then the identity.
   Eigen::Matrix4f get_device_transform() override;
   bool set_device_transform(const Eigen::Matrix4f& transform) override;
   bool unset_device_transform() override;
-  bool has_device_transform() const override;
-  bool has_custom_device_transform() const override;
+  bool has_device_transform() const override { return transform_.is_known(); }
+  bool has_custom_device_transform() const override { return transform_.is_custom(); }
   bool is_device_transform_configurable() const override { return true; }
 
   /// Loads the model's firmware bundle, checks it and writes it to the open camera. Throws when any of that
@@ -92,19 +88,10 @@ class CaptureDevice : public vesk::CaptureDevice {
   std::atomic<uint64_t> last_frame_time_ = 0;
 
  private:
-  struct DeviceTransform {
-    Eigen::Matrix4f matrix = Eigen::Matrix4f::Identity();
-    bool known = false;
-    bool custom = false;
-  };
-
-  DeviceTransform find_device_transform();
-  void store_device_transform(const DeviceTransform& transform);
+  void transform_changed();
 
   const std::string id_;
-  const std::unique_ptr<qm::CustomDeviceTransforms> custom_transforms_;
-  mutable std::mutex transform_mutex_;
-  DeviceTransform transform_;  // guarded by transform_mutex_
+  DeviceTransform transform_;
   std::function<void()> on_release_;
 };
 

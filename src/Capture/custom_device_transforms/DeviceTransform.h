@@ -1,0 +1,45 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "Capture/custom_device_transforms/CustomDeviceTransforms.h"
+
+namespace vesk {
+
+/// Where one camera sits within the device it is mounted in: where a user has put it, else where the headset
+/// has it, else nobody knows, and that reads as the identity.
+///
+/// Belongs to the camera; any thread may use it. Cameras are named by serial number and `get_device_type`.
+class DeviceTransform {
+ public:
+  /// Empty until `find` or `set`.
+  std::optional<Eigen::Matrix4f> found() const;
+  /// Searches once and remembers the result.
+  Eigen::Matrix4f find(const std::string& serial_number, const std::string& device_type);
+
+  /// Takes effect at once, then changes the user's file. Throws when that can't be written.
+  void set(const std::string& serial_number, const Eigen::Matrix4f& transform);
+  /// Changes the user's file, then searches anew. Throws when the file can't be written.
+  void unset(const std::string& serial_number, const std::string& device_type);
+
+  bool is_known() const;
+  bool is_custom() const;
+
+ private:
+  enum class Source { None, Headset, User };
+  struct Found {
+    Eigen::Matrix4f transform;
+    Source source;
+  };
+
+  Found search(const std::string& serial_number, const std::string& device_type) const;
+
+  qm::CustomDeviceTransforms custom_transforms_;
+  mutable std::mutex mutex_;
+  std::optional<Found> found_;  // guarded by mutex_
+};
+
+}  // namespace vesk
