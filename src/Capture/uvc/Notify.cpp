@@ -10,8 +10,10 @@ std::shared_ptr<INotificationSender> current_sender;  // reached through the ato
 
 }  // namespace
 
-void Notify(const std::string& text, bool error) {
-  if (const auto sender = std::atomic_load(&current_sender)) sender->SendNotification(text, error);
+bool Notify(const std::string& text, bool error) {
+  const auto sender = std::atomic_load(&current_sender);
+  if (sender) sender->SendNotification(text, error);
+  return sender != nullptr;
 }
 
 void SetNotificationSender(std::shared_ptr<INotificationSender> sender) {

@@ -7,9 +7,9 @@
 
 namespace vesk::uvc {
 
-/// Tells the user, through the control channel, what a camera is doing or needs. Reaches nobody while no
-/// sender is set. Any thread may call it.
-void Notify(const std::string& text, bool error);
+/// Tells the user, through the control channel, what a camera is doing or needs. False while there is no
+/// control channel. Any thread may call it.
+bool Notify(const std::string& text, bool error);
 
 /// Where `Notify` sends: the server assembly sets the control server's sender when that starts, and an empty
 /// pointer when it stops.
