@@ -64,17 +64,22 @@ std::vector<int> numbers(const flatbuffers::Vector<int32_t>* vector) {
   return vector ? std::vector<int>(vector->begin(), vector->end()) : std::vector<int>();
 }
 
-int operatorCode(const file::Model& model, const file::Node& node) {
+const file::OperatorCode& operatorOf(const file::Model& model, const file::Node& node) {
   const auto* codes = model.operator_codes();
   if (!codes || node.opcode_index() >= codes->size()) throw std::runtime_error("A node has no operator");
-  const auto* code = codes->Get(node.opcode_index());
-  return std::max(static_cast<int>(code->old_code()), static_cast<int>(code->code()));
+  return *codes->Get(node.opcode_index());
 }
 
-std::string operatorName(int code) {
-  const bool listed = code >= 0 && code <= static_cast<int>(file::Operator::MAX);
-  return std::string(listed ? file::EnumNameOperator(static_cast<file::Operator>(code)) : "") + " (code " +
-         std::to_string(code) + ")";
+int codeOf(const file::OperatorCode& code) {
+  return std::max(static_cast<int>(code.old_code()), static_cast<int>(code.code()));
+}
+
+std::string nameOf(const file::OperatorCode& code) {
+  if (code.custom_code()) return code.custom_code()->str();
+  const int number = codeOf(code);
+  const bool listed = number >= 0 && number <= static_cast<int>(file::Operator::MAX);
+  return std::string(listed ? file::EnumNameOperator(static_cast<file::Operator>(number)) : "") + " (code " +
+         std::to_string(number) + ")";
 }
 
 }  // namespace
@@ -114,9 +119,9 @@ Interpreter::Interpreter(const FlatBufferModel& model, const ops::builtin::Built
 
   if (!graph.nodes()) return;
   for (const file::Node* node : *graph.nodes()) {
-    const int code = operatorCode(file, *node);
-    if (!resolver.Find(code))
-      throw std::runtime_error("The model needs the unknown operator " + operatorName(code));
+    const file::OperatorCode& code = operatorOf(file, *node);
+    if (!resolver.Find(codeOf(code)))
+      throw std::runtime_error("The model needs the unknown operator " + nameOf(code));
   }
 }
 
@@ -207,12 +212,12 @@ Graph Interpreter::prepare() const {
   const file::Model& file = model_.file();
   if (const auto* nodes = file.subgraphs()->Get(0)->nodes()) {
     for (const file::Node* record : *nodes) {
-      const int code = operatorCode(file, *record);
+      const file::OperatorCode& code = operatorOf(file, *record);
       try {
         Node node(graph, *record);
-        resolver_.Find(code)(node);
+        resolver_.Find(codeOf(code))(node);
       } catch (const std::exception& error) {
-        throw std::runtime_error("Cannot prepare the operator " + operatorName(code) + ": " + error.what());
+        throw std::runtime_error("Cannot prepare the operator " + nameOf(code) + ": " + error.what());
       }
     }
   }

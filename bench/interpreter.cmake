@@ -1,0 +1,1 @@
+vesk_benchmark(interpreter LIBRARIES vesk_interpreter vesk_xnnpack)
