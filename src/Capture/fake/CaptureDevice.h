@@ -1,0 +1,103 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "Capture/CaptureDevice.h"
+#include "Capture/custom_device_transforms/DeviceTransform.h"
+#include "Capture/fake/FakeDeviceSettings.h"
+
+namespace vesk::fake {
+
+class ImuCapture;
+class IVideoCapture;
+class Pacer;
+
+/// A camera that plays a recording.
+///
+/// The device manager makes one for each playback request; from then on it is used like any other camera.
+/// The whole recording is held in memory, from construction to destruction. Closing the device only stops
+/// delivery: once open again, it continues with the next frame.
+class CaptureDevice : public vesk::CaptureDevice {
+ public:
+  /// Loads the recording, which may take seconds. Throws when it, or its calibration, can't be used.
+  CaptureDevice(uint32_t device_id, const FakeDeviceSettings& settings);
+  ~CaptureDevice() override;
+
+  bool open() override;
+  void close() override;
+  bool is_open() const override { return open_; }
+
+  /// Waits until the frame is due, unless playback is fast. Empty at the end of the recording.
+  std::shared_ptr<ImageFrame> read() override;
+
+  /// NaN while closed.
+  double get_fps() const override;
+  bool set_fps(double fps) override;
+  bool is_valid_fps(double /*fps*/) const override { return true; }
+  bool supports_temperature() const override { return !settings_.temperatures.empty(); }
+  std::vector<float> get_temperatures() override { return settings_.temperatures; }
+
+  // All zero while closed.
+  ImageResolution get_resolution() const override;
+  ImageResolution get_image_size() const override;
+  uint8_t get_camera_count() const override;
+  uint64_t get_exposure() const override;
+
+  uint64_t get_last_frame_time() const override { return last_frame_time_; }
+  /// Only remembered: the frames are as they were recorded. False while closed.
+  bool set_exposure(uint64_t exposure, bool force) override;
+  int get_gain() const override { return 0; }
+  bool set_gain(int /*gain*/) override { return false; }
+  bool adjust_brightness(float /*delta*/) override { return true; }
+
+  /// Empty while closed.
+  std::shared_ptr<Calibration> get_calibration() const override;
+  std::string get_calibration_type() const override;
+  std::string get_device_type() const override;
+
+  bool has_device_transform() const override { return transform_.is_known(); }
+  /// Stays true once there was one.
+  bool has_custom_device_transform() const override { return had_custom_transform_; }
+  bool is_device_transform_configurable() const override { return settings_.device_transform_configurable; }
+  Eigen::Matrix4f get_device_transform() override;
+  bool set_device_transform(const Eigen::Matrix4f& transform) override;
+  bool unset_device_transform() override;
+  void set_camera_orientation(CameraOrientation /*orientation*/) override {}
+
+  std::string get_serial_number() override { return serial_number_; }
+  TrackingMode default_tracking_mode() const override { return settings_.default_tracking_mode; }
+
+  bool OpenImu() override { return settings_.load_imu; }
+  std::optional<ImuCalibration> GetImuCalibration() override;
+  /// Waits like `read`. Called by one thread, which may be another than that of `read`.
+  std::optional<ImuSample> get_imu_sample() override;
+
+  SelectionAttributes get_selection_attributes() override;
+  bool applySelectionAttributes(const SelectionAttributes& attributes) override;
+
+  /// Throws for raw recordings, which have none.
+  Eigen::Matrix4f get_head_pose() const override;
+  void set_on_device_change_callback(std::function<void()> callback) override;
+
+ private:
+  void transform_changed();
+
+  const FakeDeviceSettings settings_;
+  const std::string serial_number_;
+  const std::unique_ptr<IVideoCapture> video_;
+  const std::unique_ptr<ImuCapture> imu_;
+  const std::unique_ptr<Pacer> frame_pacer_;
+  const std::unique_ptr<Pacer> imu_pacer_;
+
+  std::atomic<bool> open_ = false;
+  std::atomic<uint64_t> exposure_ = 0;
+  std::atomic<uint64_t> last_frame_time_ = 0;
+  std::atomic<bool> had_custom_transform_ = false;
+  DeviceTransform transform_;
+};
+
+}  // namespace vesk::fake
