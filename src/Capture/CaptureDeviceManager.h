@@ -30,7 +30,7 @@ class CaptureDeviceManager {
   CaptureDeviceManager& operator=(const CaptureDeviceManager&) = delete;
   virtual ~CaptureDeviceManager() = default;
 
-  /// False when there is nothing that could have devices. Before it and after `shutdown` no device is listed.
+  /// False when there is nothing that could have devices. Until then no device is listed.
   virtual bool initialise() = 0;
   virtual void shutdown() = 0;
   virtual bool is_initialised() const = 0;
@@ -45,8 +45,8 @@ class CaptureDeviceManager {
   /// it again. False when the manager doesn't do that or doesn't know the device.
   virtual bool reboot_device(uint32_t /*id*/) { return false; }
 
-  /// Called when the devices may have changed, on any thread and with the manager's lock held: it must return
-  /// at once. The manager gives it to its devices too. Set before `initialise` and never changed.
+  /// Called on any thread when the devices may have changed; it must return at once. The manager gives it to
+  /// its devices too. Set before `initialise` and never changed.
   std::function<void()> device_change_callback;
 };
 
