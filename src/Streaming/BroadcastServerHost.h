@@ -26,7 +26,7 @@ class BroadcastServerHost {
   /// The process's host; null when there is none.
   static BroadcastServerHost* Instance();
 
-  /// Does nothing when already started.
+  /// Happens once; does nothing while started.
   void Start(const std::string& address, const std::string& port);
   void Stop();
 
@@ -47,13 +47,10 @@ class BroadcastServerHost {
   void SetImageScalingEnabled(bool enabled);
 
  private:
-  void StartHost();
+  void StartHost(const std::string& address, const std::string& port);
 
-  std::string address_;
-  std::string port_;
-  std::thread thread_;
-  bool started_ = false;
-  std::shared_ptr<broadcast_server> server_;
+  const std::shared_ptr<broadcast_server> server_;
+  std::thread thread_;  ///< runs the server from `Start` to `Stop`
 };
 
 }  // namespace vesk

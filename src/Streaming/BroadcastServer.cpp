@@ -1,0 +1,307 @@
+#include "Streaming/BroadcastServer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <exception>
+#include <opencv2/imgproc.hpp>
+#include <string_view>
+#include <system_error>
+#include <websocketpp/config/asio_no_tls.hpp>
+#include <websocketpp/server.hpp>
+#include <websocketpp/utf8_validator.hpp>
+
+#include "DataStructures/TrackingResult.h"
+#include "Metrics/StatsCounterSet.h"
+#include "Streaming/StreamPayloadEncoder.h"
+#include "log/Log.h"
+#include "transport/CloseOnExec.h"
+#include "utility/Json.h"
+
+namespace vesk {
+
+struct broadcast_server::Endpoint : websocketpp::server<websocketpp::config::asio> {};
+
+namespace {
+
+namespace opcode = websocketpp::frame::opcode;
+using websocketpp::http::status_code::forbidden;
+
+constexpr int kMostPending = 4;            ///< messages of a kind that may wait for the server's thread
+constexpr size_t kMostUnsent = 4 << 20;    ///< bytes that a slow client may leave unread
+constexpr float kLargestScaledSize = 200;  ///< pixels
+
+/// The channel shows camera images and needs no login, so a browser may use it only for pages of this
+/// machine. Browsers name the page's origin; other programs send none.
+bool isWelcome(std::string_view origin) {
+  if (origin == "null") return false;
+  const auto removePrefix = [&](std::string_view prefix) {
+    if (origin.substr(0, prefix.size()) != prefix) return false;
+    origin.remove_prefix(prefix.size());
+    return true;
+  };
+  if (!removePrefix("http://") && !removePrefix("https://")) return true;
+  for (const std::string_view host : {"localhost", "127.0.0.1", "[::1]"}) {
+    if (removePrefix(host)) return origin.empty() || origin.front() == ':';
+  }
+  return false;
+}
+
+/// The text with each byte that is not UTF-8 replaced: a websocket carries no other text.
+std::string withValidUtf8(const std::string& text) {
+  std::string valid;
+  size_t start = 0;  // of the current character
+  websocketpp::utf8_validator::validator validator;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (!validator.consume(text[i])) {
+      valid += "\uFFFD";
+      i = start++;  // the bytes behind the first may begin another character
+      validator.reset();
+    } else if (validator.complete()) {
+      valid.append(text, start, i + 1 - start);
+      start = i + 1;
+    }
+  }
+  if (start < text.size()) valid += "\uFFFD";
+  return valid;
+}
+
+std::string describe(const std::exception& error) {
+  const std::string text = error.what();
+  return text == "std::exception" ? "Unknown exception" : text;
+}
+
+std::string describe(const std::error_code& error) {
+  return fmt::format("{}:{}", error.category().name(), error.value());
+}
+
+template <typename Socket>
+std::error_code closeOnExec(Socket& socket) {
+  ykt::net::CloseOnExec command;
+  std::error_code error;
+  return socket.io_control(command, error);
+}
+
+/// By how much to shrink an image of two cameras side by side: to half, a quarter and so on.
+float scaleFactorOf(const cv::Mat& image) {
+  const float ratio = kLargestScaledSize / std::max(image.cols / 2, image.rows);
+  for (const float factor : {1.0f, 0.5f, 0.25f, 0.125f, 0.0625f}) {
+    if (factor <= ratio) return factor;
+  }
+  return ratio;
+}
+
+}  // namespace
+
+void broadcast_server::Audience::add(const Connection& connection) {
+  connections.insert(connection);
+  size = connections.size();
+}
+
+void broadcast_server::Audience::remove(const Connection& connection) {
+  connections.erase(connection);
+  size = connections.size();
+}
+
+bool broadcast_server::Audience::isWaiting() const { return size != 0 && pending < kMostPending; }
+
+broadcast_server::broadcast_server() : endpoint_(std::make_unique<Endpoint>()) {
+  Endpoint& endpoint = *endpoint_;
+  endpoint.clear_access_channels(websocketpp::log::alevel::all);
+  endpoint.set_access_channels(websocketpp::log::alevel::fail);
+  endpoint.clear_error_channels(websocketpp::log::elevel::all);
+  endpoint.set_error_channels(websocketpp::log::elevel::warn);
+  endpoint.init_asio();
+  endpoint.set_reuse_addr(true);
+  endpoint.set_tcp_pre_bind_handler([](const auto& acceptor) { return closeOnExec(*acceptor); });
+  endpoint.set_tcp_pre_init_handler([this](const Connection& client) {
+    closeOnExec(endpoint_->get_con_from_hdl(client)->get_raw_socket());
+  });
+
+  endpoint.set_validate_handler([this](const Connection& client) {
+    const auto connection = endpoint_->get_con_from_hdl(client);
+    const bool welcome = isWelcome(connection->get_origin());
+    if (!welcome) connection->set_status(forbidden);
+    return welcome;
+  });
+  endpoint.set_http_handler(
+      [this](const Connection& client) { endpoint_->get_con_from_hdl(client)->set_status(forbidden); });
+  endpoint.set_open_handler([this](const Connection& client) {
+    handPoses_.add(client);
+    notifications_.add(client);
+  });
+  endpoint.set_close_handler([this](const Connection& client) {
+    for (Audience* audience : {&images_, &patches_, &handPoses_, &notifications_, &frameMetrics_}) {
+      audience->remove(client);
+    }
+  });
+  endpoint.set_message_handler([this](const Connection& client, const Endpoint::message_ptr& message) {
+    on_message(client, message->get_payload());
+  });
+}
+
+broadcast_server::~broadcast_server() = default;
+
+void broadcast_server::run(const std::string& address, const std::string& port) {
+  endpoint_->listen(address, port);
+  endpoint_->start_accept();
+  endpoint_->run();
+  endpoint_->stop_listening();  // producers may hold this object for longer than another server waits
+}
+
+void broadcast_server::stop() { endpoint_->stop(); }
+
+void broadcast_server::on_message(const Connection& client, const std::string& text) {
+  VESK_LOG_DEBUG(console, "Message received from client: {}", text);
+  if (text.empty() || text.front() != '{') {
+    if (const auto answer = answerCommand(text)) return send_message(client, *answer);
+  }
+  send_message(client, answerRequest(client, text).toString());
+}
+
+std::optional<std::string> broadcast_server::answerCommand(const std::string& text) {
+  try {
+    for (const auto& handler : rawHandlers_.copy()) {
+      if (auto answer = handler->HandleMessage(text)) return answer;
+    }
+  } catch (const std::exception& error) {
+    return "Exception occurred during v2 message handling: " + describe(error);
+  } catch (...) {
+    return "Unknown Error";
+  }
+  return std::nullopt;
+}
+
+JsonMessage broadcast_server::answerRequest(const Connection& client, const std::string& text) {
+  JsonMessage request("missing");
+  try {
+    request = JsonMessage::parse(text);
+  } catch (const std::exception& error) {
+    request.setError("Failed to parse request: " + describe(error));
+    return request;
+  }
+
+  if (request.getType() == "SubscribeImageStreaming") {
+    VESK_LOG_DEBUG(console, "Client subscribing to image streaming");
+    images_.add(client);
+    return request;
+  }
+  if (request.getType() == "SubscribeFrameMetrics") {
+    VESK_LOG_DEBUG(console, "Client subscribing to frame metrics");
+    frameMetrics_.add(client);
+    return request;
+  }
+  if (request.getType() == "SubscribePatchData") {
+    VESK_LOG_DEBUG(console, "Client cannot subscribe to patches because patch streaming is disabled");
+    request.setError("Cannot subscribe to patches because patch streaming is disabled");
+    return request;
+  }
+
+  try {
+    for (const auto& handler : handlers_.copy()) {
+      if (auto answer = handler->HandleMessage(request)) return *std::move(answer);
+    }
+    request.setError("Unexpected request");
+  } catch (const std::exception& error) {
+    request.setError("Exception occurred during message handling: " + describe(error));
+  } catch (...) {
+    request.setError("Unknown Error");
+  }
+  return request;
+}
+
+void broadcast_server::send_message(const Connection& client, const std::string& text) {
+  VESK_LOG_DEBUG(console, "Sending response to client {}", text);
+  std::error_code error;
+  endpoint_->send(client, withValidUtf8(text), opcode::text, error);
+  if (error) VESK_LOG_WARN(console, "Error returned when sending data: {}", describe(error));
+}
+
+void broadcast_server::push(Audience& audience, bool isText, std::string payload) {
+  if (endpoint_->stopped()) return;
+  const auto message = std::make_shared<websocketpp::config::asio::message_type>(
+      nullptr, isText ? opcode::text : opcode::binary, 0);
+  message->get_raw_payload() = std::move(payload);
+
+  ++audience.pending;
+  asio::post(endpoint_->get_io_service(), [this, &audience, message] {
+    --audience.pending;
+    for (const Connection& client : audience.connections) {
+      std::error_code error;
+      const auto connection = endpoint_->get_con_from_hdl(client, error);
+      if (!error) {
+        const bool mayDrop = &audience != &notifications_;
+        if (mayDrop && connection->get_buffered_amount() > kMostUnsent) continue;
+        error = connection->send(message);
+      }
+      if (error) {
+        using namespace zorvalith::log;
+        console_logger().log_from(Place(__FILE__, audience.sender, __LINE__), Level::warning,
+                                  "Error returned when sending data: {}", describe(error));
+      }
+    }
+  });
+}
+
+void broadcast_server::SendTrackingImage(const cv::Mat& image) {
+  if (!images_.isWaiting()) return;
+  cv::Mat scaled = image;
+  if (scalesImages_) {
+    const float factor = scaleFactorOf(image);
+    imageScaleFactor_ = factor;
+    const cv::Size size(std::max(1, static_cast<int>(image.cols * factor)),
+                        std::max(1, static_cast<int>(image.rows * factor)));
+    if (factor != 1) cv::resize(image, scaled, size, 0, 0, cv::INTER_LINEAR);
+  }
+  push(images_, false, StreamPayloadEncoder::image(scaled));
+}
+
+void broadcast_server::SendTrackingImage(uint32_t width, uint32_t height, const uint8_t* pixels) {
+  if (!images_.isWaiting()) return;
+  const cv::Mat image(height, width, CV_8U, const_cast<uint8_t*>(pixels));
+  push(images_, false, StreamPayloadEncoder::image(image));
+}
+
+void broadcast_server::SendPatchImage(uint32_t a, uint32_t b, uint32_t c, const float* values, size_t count,
+                                      uint8_t tag) {
+  if (!patches_.isWaiting() || count < size_t{a} * b * c) return;
+  push(patches_, false, StreamPayloadEncoder::patch(a, b, c, values, tag));
+}
+
+void broadcast_server::SendHandPoseData(const float* values, size_t count) {
+  if (handPoses_.isWaiting()) push(handPoses_, false, StreamPayloadEncoder::handPose(values, count));
+}
+
+void broadcast_server::SendNotification(const std::string& text, bool error) {
+  if (notifications_.size == 0) return;
+  JsonMessage message("Notification");
+  message.setPayload(text);
+  if (error) message.setError(text);
+  push(notifications_, true, withValidUtf8(message.toString()));
+}
+
+void broadcast_server::SendFrameMetrics(const TrackingResult& result) {
+  if (!frameMetrics_.isWaiting()) return;
+  const auto counter = [](const char* name) { return StatsCounterSet::instance().counter(name).load(); };
+  const VESK_TRACKING_EVENT& event = result.event();
+  Value::Hash metrics{
+      {"tracking_frame_id", int64_t{event.tracking_frame_id}},
+      {"tracking_processed_frame", counter("tracking::processed_frame")},
+      {"tracking_dropped_frame", counter("tracking::dropped_frame")},
+      {"tracking_latency", counter("tracking::latency")},
+      {"tracking_input_latency", counter("tracking::input_latency")},
+      {"tracking_frame_timestamp", counter("tracking::frame_timestamp")},
+      {"tracking_framerate", double{event.frame_rate}},
+      {"tracking_model_duration", counter("evaluator::duration")},
+  };
+  push(frameMetrics_, true,
+       WriteJson(Value::Hash{{"status", 0}, {"type", "FrameMetrics"}, {"value", std::move(metrics)}}));
+}
+
+float broadcast_server::GetImageScaleFactor() const { return scalesImages_ ? imageScaleFactor_.load() : 1; }
+
+void broadcast_server::SetImageScalingEnabled(bool enabled) {
+  scalesImages_ = enabled;
+  if (!enabled) imageScaleFactor_ = 1;
+}
+
+}  // namespace vesk
