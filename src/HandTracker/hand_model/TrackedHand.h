@@ -1,0 +1,32 @@
+#pragma once
+
+#include <array>
+
+#include "HandTracker/hand_model/CapsuleHand.h"
+
+/// What applications learn about a hand's pose, smoothed over time by the tracking pipeline.
+struct HandMetrics {
+  double grabStrength = 0;
+  double pinchStrength = 0;
+  double curlSum = 0;
+  double pinchDistance = 0;                                ///< millimetres
+  float confidence = 1;                                    ///< 0 to 1
+  Eigen::Vector3d palmVelocity = Eigen::Vector3d::Zero();  ///< millimetres per second
+  bool valid = true;                                       ///< metrics that aren't are reported as zero
+};
+
+/// A hand of one frame on its way into the client records. Lives as long as the frame is written.
+struct TrackedHand {
+  TrackedHand(const CapsuleHand& hand, const HandMetrics& metrics) : hand(hand), metrics(metrics) {
+    for (int f = 0; f < CapsuleHand::kFingers; ++f) extended[f] = hand.isFingerExtended(f, 1);
+  }
+
+  /// Whether the finger is extended, which takes more than it takes to stay so. Remembers the answer.
+  bool updateExtended(int finger) {
+    return extended[finger] = hand.isFingerExtended(finger, extended[finger] ? 1.1 : 0.9);
+  }
+
+  CapsuleHand hand;
+  HandMetrics metrics;
+  std::array<bool, CapsuleHand::kFingers> extended;
+};
