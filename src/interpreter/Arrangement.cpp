@@ -102,21 +102,11 @@ int dimension(int64_t size) {
   return static_cast<int>(size);
 }
 
-int positive(int axis, size_t rank) {
-  const int result = axis < 0 ? axis + static_cast<int>(rank) : axis;
-  if (result < 0 || result >= static_cast<int>(rank))
-    throw std::runtime_error("it names a dimension that is not there");
-  return result;
-}
-
-std::vector<int> list(const flatbuffers::Vector<int32_t>* numbers) {
-  return numbers ? std::vector<int>(numbers->begin(), numbers->end()) : std::vector<int>();
-}
-
 }  // namespace
 
 void prepareReshape(Node& node) {
-  Shape shape = node.has(1) ? node.constantInts(1) : list(node.options<file::ReshapeOptions>().new_shape());
+  Shape shape =
+      node.has(1) ? node.constantInts(1) : toVector(node.options<file::ReshapeOptions>().new_shape());
   const auto open = std::find(shape.begin(), shape.end(), -1);
   if (open != shape.end()) {
     *open = 1;
@@ -128,10 +118,10 @@ void prepareReshape(Node& node) {
 
 void prepareSqueeze(Node& node) {
   const Shape& shape = node.input(0).shape;
-  const std::vector<int> chosen = list(node.options<file::SqueezeOptions>().squeeze_dims());
+  const std::vector<int> chosen = toVector(node.options<file::SqueezeOptions>().squeeze_dims());
   std::vector<bool> dropped(shape.size());
   for (size_t i = 0; i < shape.size(); ++i) dropped[i] = chosen.empty() && shape[i] == 1;
-  for (const int axis : chosen) dropped[positive(axis, shape.size())] = true;
+  for (const int axis : chosen) dropped[dimensionOf(axis, shape)] = true;
 
   Shape result;
   for (size_t i = 0; i < shape.size(); ++i)
@@ -145,7 +135,7 @@ void prepareConcatenation(Node& node) {
 
   const TfLiteType type = node.input(0).type;
   Shape shape = node.input(0).shape;
-  const int axis = positive(options.axis(), shape.size());
+  const size_t axis = dimensionOf(options.axis(), shape);
   int64_t length = 0;
   std::vector<size_t> operands;
   std::vector<size_t> rows;  // the bytes that each operand adds to a row of the result

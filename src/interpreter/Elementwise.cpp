@@ -103,10 +103,15 @@ void prepareRelu6(Node& node) { clamp(node, file::Activation::Relu6); }
 
 void preparePrelu(Node& node) {
   const Shape& shape = node.floats(0);
-  const size_t channels = shape.empty() ? 1 : shape.back();
-  const float* slopes = node.constantFloats(1, channels);  // one for each channel
-  const auto op = createXnn(xnn_create_prelu_nc_f32, channels, channels, channels, slopes, 0);
-  node.compute(shape, bindRows<float>(op, elementCount(shape) / channels, xnn_setup_prelu_nc_f32));
+  const Shape& slopes = node.floats(1);  // of the last dimensions, the same for all others
+  const auto first = std::find_if(slopes.begin(), slopes.end(), [](int dim) { return dim != 1; });
+  const auto dims = static_cast<size_t>(slopes.end() - first);
+  if (dims > shape.size() || !std::equal(first, slopes.end(), shape.end() - dims))
+    throw std::runtime_error("its slopes do not fit the input");
+
+  const size_t count = elementCount(slopes);
+  const auto op = createXnn(xnn_create_prelu_nc_f32, count, count, count, node.constantFloats(1, count), 0);
+  node.compute(shape, bindRows<float>(op, elementCount(shape) / count, xnn_setup_prelu_nc_f32));
 }
 
 void prepareLogistic(Node& node) {

@@ -60,10 +60,6 @@ TfLiteType runtimeType(file::Type type) {
   throw std::runtime_error("A tensor has the unknown type " + std::to_string(static_cast<int>(type)));
 }
 
-std::vector<int> numbers(const flatbuffers::Vector<int32_t>* vector) {
-  return vector ? std::vector<int>(vector->begin(), vector->end()) : std::vector<int>();
-}
-
 const file::OperatorCode& operatorOf(const file::Model& model, const file::Node& node) {
   const auto* codes = model.operator_codes();
   if (!codes || node.opcode_index() >= codes->size()) throw std::runtime_error("A node has no operator");
@@ -111,8 +107,8 @@ Interpreter::Interpreter(const FlatBufferModel& model, const ops::builtin::Built
   const file::Subgraph& graph = *file.subgraphs()->Get(0);
   tensors_ = std::vector<Tensor>(graph.tensors()->size());  // never grows: their views point into them
   for (size_t i = 0; i < tensors_.size(); ++i) read(*graph.tensors()->Get(i), tensors_[i]);
-  inputs_ = numbers(graph.inputs());
-  outputs_ = numbers(graph.outputs());
+  inputs_ = toVector(graph.inputs());
+  outputs_ = toVector(graph.outputs());
   for (const auto* indices : {&inputs_, &outputs_})
     for (const int index : *indices) at(index);
   for (const int input : inputs_) tensors_[input].constant = nullptr;
@@ -131,7 +127,7 @@ void Interpreter::read(const file::Tensor& record, Tensor& tensor) const {
   tensor.view.type = runtimeType(record.type());
   tensor.view.name = record.name() ? record.name()->c_str() : "";
   tensor.view.allocation_type = kTfLiteArenaRw;
-  tensor.reshape(numbers(record.shape()));
+  tensor.reshape(toVector(record.shape()));
 
   const auto* buffers = model_.file().buffers();
   if (!buffers || record.buffer() >= buffers->size()) throw std::runtime_error("A tensor has no buffer");

@@ -4,9 +4,9 @@
 
 namespace tflite {
 
-Node::Node(Graph& graph, const file::Node& record) : graph_(graph), record_(record) {
+Node::Node(Graph& graph, const file::Node& record)
+    : graph_(graph), record_(record), inputs_(toVector(record.inputs())) {
   const int tensors = static_cast<int>(graph.values().size());
-  if (record.inputs()) inputs_.assign(record.inputs()->begin(), record.inputs()->end());
   for (const int input : inputs_)
     if (input >= tensors) throw std::runtime_error("it reads a tensor that does not exist");
 
@@ -54,6 +54,17 @@ void Node::compute(const std::vector<size_t>& inputs, TfLiteType type, Shape sha
   std::vector<int> indices;
   for (const size_t i : inputs) indices.push_back(inputs_.at(i));
   graph_.addStep(indices, output_, type, std::move(shape), bind);
+}
+
+std::vector<int> toVector(const flatbuffers::Vector<int32_t>* numbers) {
+  return numbers ? std::vector<int>(numbers->begin(), numbers->end()) : std::vector<int>();
+}
+
+size_t dimensionOf(int axis, const Shape& shape) {
+  const int rank = static_cast<int>(shape.size());
+  const int dimension = axis < 0 ? axis + rank : axis;
+  if (dimension < 0 || dimension >= rank) throw std::runtime_error("it names a dimension that is not there");
+  return dimension;
 }
 
 Limits limits(file::Activation activation) {

@@ -78,6 +78,12 @@ Bind bindXnn(XnnOperator op, Setup setup) {
   };
 }
 
+/// A list of the model file, empty when the file has none.
+std::vector<int> toVector(const flatbuffers::Vector<int32_t>* numbers);
+
+/// The dimension that an axis names: negative ones count from the last.
+size_t dimensionOf(int axis, const Shape& shape);
+
 struct Limits {
   float low;
   float high;

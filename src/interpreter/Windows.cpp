@@ -31,7 +31,7 @@ struct Sweep {
     const int columns = positions(image[2], window.width, stride.width, dilation.width);
     // XNNPACK keeps a pointer for each pixel of each window.
     constexpr double kMostPointers = 1 << 27;
-    if (double{1} * rows * columns * window.height * window.width > kMostPointers)
+    if (static_cast<double>(rows) * columns * window.height * window.width > kMostPointers)
       throw std::runtime_error("its window is too large");
     return {image[0], rows, columns, channels};
   }
@@ -54,6 +54,19 @@ struct Groups {
   size_t outputs;  ///< The same.
 };
 
+Bind bindConvolution(const Shape& image, const Sweep& sweep, const Groups& groups, const float* weights,
+                     const float* bias, const Limits& limits, uint32_t flags) {
+  const auto op =
+      createXnn(xnn_create_convolution2d_nhwc_f32, 0, 0, 0, 0, sweep.window.height, sweep.window.width,
+                sweep.stride.height, sweep.stride.width, sweep.dilation.height, sweep.dilation.width,
+                groups.count, groups.inputs, groups.outputs, image[3], groups.count * groups.outputs, weights,
+                bias, limits.low, limits.high, flags | sweep.flags());
+  return bindXnn(op, [image](xnn_operator_t op, const Operands& at) {
+    return xnn_setup_convolution2d_nhwc_f32(op, image[0], image[1], image[2], at.input<float>(0),
+                                            at.result<float>(), nullptr);
+  });
+}
+
 template <typename Options>
 void convolve(Node& node, const Options& options, const Groups& groups, uint32_t flags) {
   const Shape& image = node.image(0);
@@ -66,23 +79,27 @@ void convolve(Node& node, const Options& options, const Groups& groups, uint32_t
   const Shape result = sweep.over(image, static_cast<int>(channels));
   const float* weights = node.constantFloats(1, elementCount(filter));
   const float* bias = node.has(2) ? node.constantFloats(2, channels) : nullptr;
-  const auto [low, high] = limits(options.activation());
-
-  const auto op =
-      createXnn(xnn_create_convolution2d_nhwc_f32, 0, 0, 0, 0, filter[1], filter[2], sweep.stride.height,
-                sweep.stride.width, sweep.dilation.height, sweep.dilation.width, groups.count, groups.inputs,
-                groups.outputs, image[3], channels, weights, bias, low, high, flags | sweep.flags());
-  node.compute(result, bindXnn(op, [image](xnn_operator_t op, const Operands& at) {
-                 return xnn_setup_convolution2d_nhwc_f32(op, image[0], image[1], image[2], at.input<float>(0),
-                                                         at.result<float>(), nullptr);
-               }));
+  node.compute(result,
+               bindConvolution(image, sweep, groups, weights, bias, limits(options.activation()), flags));
 }
 
-Sweep poolSweep(const file::Pool2DOptions& options) {
-  return {{options.filter_h(), options.filter_w()},
-          {options.stride_h(), options.stride_w()},
-          {1, 1},
-          options.padding()};
+/// `bindPool(image, sweep, limits)` makes the step.
+template <typename BindPool>
+void pool(Node& node, BindPool bindPool) {
+  const auto& options = node.options<file::Pool2DOptions>();
+  const Shape& image = node.image(0);
+  const Sweep sweep{{options.filter_h(), options.filter_w()},
+                    {options.stride_h(), options.stride_w()},
+                    {1, 1},
+                    options.padding()};
+  const Shape result = sweep.over(image, image[3]);
+  if (sweep.window.height != 1 || sweep.window.width != 1)
+    return node.compute(result, bindPool(image, sweep, limits(options.activation())));
+
+  // XNNPACK pools no single pixels. A convolution that leaves every channel as it is picks them.
+  const std::vector<float> ones(image[3], 1.0f);
+  node.compute(result, bindConvolution(image, sweep, {ones.size(), 1, 1}, ones.data(), nullptr,
+                                       limits(options.activation()), XNN_FLAG_DEPTHWISE_CONVOLUTION));
 }
 
 }  // namespace
@@ -134,33 +151,27 @@ void prepareFullyConnected(Node& node) {
 }
 
 void prepareAveragePool2D(Node& node) {
-  const auto& options = node.options<file::Pool2DOptions>();
-  const Shape& image = node.image(0);
-  const Sweep sweep = poolSweep(options);
-  const Shape result = sweep.over(image, image[3]);
-  const auto [low, high] = limits(options.activation());
-  const auto op = createXnn(xnn_create_average_pooling2d_nhwc_f32, 0, 0, 0, 0, sweep.window.height,
-                            sweep.window.width, sweep.stride.height, sweep.stride.width, image[3], image[3],
-                            image[3], low, high, sweep.flags());
-  node.compute(result, bindXnn(op, [image](xnn_operator_t op, const Operands& at) {
-                 return xnn_setup_average_pooling2d_nhwc_f32(op, image[0], image[1], image[2],
-                                                             at.input<float>(0), at.result<float>(), nullptr);
-               }));
+  pool(node, [](const Shape& image, const Sweep& sweep, const Limits& limits) {
+    const auto op = createXnn(xnn_create_average_pooling2d_nhwc_f32, 0, 0, 0, 0, sweep.window.height,
+                              sweep.window.width, sweep.stride.height, sweep.stride.width, image[3], image[3],
+                              image[3], limits.low, limits.high, sweep.flags());
+    return bindXnn(op, [image](xnn_operator_t op, const Operands& at) {
+      return xnn_setup_average_pooling2d_nhwc_f32(op, image[0], image[1], image[2], at.input<float>(0),
+                                                  at.result<float>(), nullptr);
+    });
+  });
 }
 
 void prepareMaxPool2D(Node& node) {
-  const auto& options = node.options<file::Pool2DOptions>();
-  const Shape& image = node.image(0);
-  const Sweep sweep = poolSweep(options);
-  const Shape result = sweep.over(image, image[3]);
-  const auto [low, high] = limits(options.activation());
-  const auto op = createXnn(xnn_create_max_pooling2d_nhwc_f32, 0, 0, 0, 0, sweep.window.height,
-                            sweep.window.width, sweep.stride.height, sweep.stride.width, 1, 1, image[3],
-                            image[3], image[3], low, high, sweep.flags());
-  node.compute(result, bindXnn(op, [image](xnn_operator_t op, const Operands& at) {
-                 return xnn_setup_max_pooling2d_nhwc_f32(op, image[0], image[1], image[2], at.input<float>(0),
-                                                         at.result<float>(), nullptr);
-               }));
+  pool(node, [](const Shape& image, const Sweep& sweep, const Limits& limits) {
+    const auto op = createXnn(xnn_create_max_pooling2d_nhwc_f32, 0, 0, 0, 0, sweep.window.height,
+                              sweep.window.width, sweep.stride.height, sweep.stride.width, 1, 1, image[3],
+                              image[3], image[3], limits.low, limits.high, sweep.flags());
+    return bindXnn(op, [image](xnn_operator_t op, const Operands& at) {
+      return xnn_setup_max_pooling2d_nhwc_f32(op, image[0], image[1], image[2], at.input<float>(0),
+                                              at.result<float>(), nullptr);
+    });
+  });
 }
 
 /// One dimension after the other: sums stay short, so that large images lose no precision.
@@ -169,7 +180,7 @@ void prepareMean(Node& node) {
   Shape shape = node.floats(0);
   const int rank = static_cast<int>(shape.size());
   std::vector<bool> averaged(rank);
-  for (const int axis : node.constantInts(1)) averaged.at(axis < 0 ? axis + rank : axis) = true;
+  for (const int axis : node.constantInts(1)) averaged[dimensionOf(axis, shape)] = true;
 
   Shape result;
   for (int i = 0; i < rank; ++i)
