@@ -31,11 +31,15 @@ static_assert(sizeof(FrameMetadata) == 68 && std::is_trivially_copyable_v<FrameM
 /// The common base of the cameras on an OV580 bridge: exposure and illumination, frame metadata, calibration,
 /// motion sensors and firmware.
 ///
-/// Models open and read the camera themselves, with the steps that they share below. Any thread may change
+/// Models prepare and read the camera themselves, with the steps that they share below. Any thread may change
 /// settings while another reads frames.
 class OV580CaptureDevice : public CaptureDevice {
  public:
   using CaptureDevice::CaptureDevice;
+
+  /// Starts the stream and lets the model prepare the camera. A camera that can't be prepared is closed
+  /// again; only one that needs new firmware stays open for it.
+  bool open() final;
 
   double get_fps() const override { return fps_; }
   bool is_valid_fps(double fps) const override;
@@ -51,6 +55,9 @@ class OV580CaptureDevice : public CaptureDevice {
 
   std::shared_ptr<Calibration> get_calibration() const override { return device_calibration(); }
   void set_camera_orientation(CameraOrientation orientation) override;
+
+  /// Applies the frame rate and frame subtraction that were chosen.
+  bool applySelectionAttributes(const SelectionAttributes& attributes) override;
 
   std::string get_device_type() const override;
   std::string get_serial_number() override { return serial_number_; }
@@ -81,14 +88,22 @@ class OV580CaptureDevice : public CaptureDevice {
     uint16_t fps = 0;
   };
 
-  // Steps of `open`.
+  /// The model's part of `open`. Throws when the camera can't be used.
+  virtual void prepare() = 0;
+  /// What the log calls the model when `open` fails.
+  virtual std::string model_name() const { return device_type_; }
 
+  // Steps of `prepare`. They throw when the camera refuses what no other step makes good.
+
+  void query_serial_number();
+  /// Throws `firmware_out_of_date` for firmware older than the model's bundle, unless
+  /// OSTREL_DISABLE_FIRMWARE_UPDATE is set.
+  void require_current_firmware();
   /// Reads how finely the camera divides its LED pulses.
   void query_pulse_width_resolution();
-  /// Reads the bounds of the LED pulse width; false when the camera doesn't tell them.
-  bool query_led_pulse_range();
-  /// What the camera offers on a USB 2 link, then on a USB 3 link; zeros when it doesn't tell.
-  std::array<StreamConfiguration, 2> query_stream_configurations();
+  void query_led_pulse_range();
+  /// What the camera offers on a USB 2 link, then on a USB 3 link. The fallback, when it doesn't tell.
+  StreamConfiguration query_stream_configuration(int usb_speed, const StreamConfiguration& fallback);
   /// Streams both images side by side. The rate also becomes the highest one that `is_valid_fps` accepts.
   void configure_stream(const StreamConfiguration& configuration);
   /// Reads frames until one has brought the image offsets, twice at most; false and zero offsets when none
@@ -101,17 +116,20 @@ class OV580CaptureDevice : public CaptureDevice {
   bool set_frame_rate(double fps);
   /// Takes every second frame without illumination, or none.
   void set_frame_subtraction(bool enabled);
+  /// Properties that travel as a block of one double. Empty when the camera refuses.
+  std::optional<double> read_number(int property);
+  bool write_number(int property, double value);
 
   // Frames.
 
-  /// Takes over the metadata from the last row of the upper image; false when the frame is too small to hold
+  /// Takes over the metadata from the last row of the upper image. Empty when the frame is too small to hold
   /// them, and then it is no frame.
-  bool parse_frame_metadata(const cv::Mat& image);
+  std::optional<FrameMetadata> parse_frame_metadata(const cv::Mat& image);
   FrameMetadata frame_metadata() const;
   /// Mends the one pair of rows of the lower image that the bridge may have garbled.
   static void repair_frame_lines(cv::Mat& image);
-  /// The frame of these pixels with the current metadata; also notes its time and exposure.
-  std::shared_ptr<ImageFrame> make_frame(cv::Mat image, bool dark);
+  /// Also notes the frame's time and exposure.
+  std::shared_ptr<ImageFrame> make_frame(cv::Mat image, const FrameMetadata& metadata, bool dark);
 
   // Calibration.
 
@@ -125,10 +143,8 @@ class OV580CaptureDevice : public CaptureDevice {
   // Host-side undistortion to the images of the legacy cameras, 384 x 384 each.
 
   void install_stereographic_maps(const qm::StereographicMap& camera0, const qm::StereographicMap& camera1);
-  /// Fills a 384 x 384 target with the pixels that the table names.
-  static void remap_image(const cv::Mat& source, cv::Mat target, const cv::Mat& table);
   /// Describes remapped images. The baseline is in millimetres.
-  std::shared_ptr<Calibration> fit_legacy_calibration(float baseline) const;
+  static std::shared_ptr<Calibration> fit_legacy_calibration(float baseline);
 
   // Set by `open` and the constructor, before other threads use the camera.
   std::string device_type_;
@@ -138,7 +154,7 @@ class OV580CaptureDevice : public CaptureDevice {
   double pulse_width_resolution_ = 0;  ///< device units per nanosecond
   uint64_t min_led_pulse_width_ = 96'000;
   uint64_t max_led_pulse_width_ = 96'000;
-  std::array<cv::Mat, 2> remap_tables_;  ///< per camera: x and y of each target pixel, 16 bits each
+  std::array<cv::Mat, 2> remap_tables_;  ///< per camera: x and y of each target pixel, for `cv::remap`
 
   // In nanoseconds.
   std::atomic<int64_t> exposure_ = 0;
@@ -150,13 +166,18 @@ class OV580CaptureDevice : public CaptureDevice {
   std::atomic<bool> imu_enabled_ = false;
 
  private:
+  /// Publishes the calibration that fits the mount. Call it with orientation_mutex_ held.
+  void turn_calibration();
+
   std::atomic<double> device_pulse_width_ = 0;  ///< the last one written, in device units
 
-  mutable std::mutex mutex_;  // guards the members below
+  std::mutex orientation_mutex_;  // held while a calibration is turned; guards the two below
+  bool inverted_ = false;         ///< the camera is mounted upside down
+  std::shared_ptr<Calibration> upright_calibration_;
+
+  mutable std::mutex mutex_;  // guards the two below, which every frame needs
   FrameMetadata metadata_;
   std::shared_ptr<Calibration> calibration_;
-  CameraOrientation orientation_ = CameraOrientation::FixedNormal;
-  bool inverted_ = false;  ///< whether calibration_ is turned
 };
 
 }  // namespace vesk::uvc

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <string>
+
+#include "Capture/camwright/Simulation.h"
+#include "Capture/uvc/DravikRig2CaptureDevice.h"
+#include "Capture/uvc/SorrelCaptureDevice.h"
+#include "Capture/uvc/Vesk2CaptureDevice.h"
+#include "resource_manager/ResourceManager.h"
+
+namespace vesk::uvc {
+
+using camwright::simulation::Access;
+using camwright::simulation::Model;
+using camwright::simulation::Settings;
+
+/// A machine with simulated cameras and a configuration folder of its own.
+class WithCameras : public testing::Test {
+ protected:
+  WithCameras() {
+    std::string pattern = testing::TempDir() + "uvc.XXXXXX";
+    folder_ = mkdtemp(pattern.data());
+    ResourceManager::SetUserAccessibleDirectory(folder_);
+  }
+  ~WithCameras() override { std::filesystem::remove_all(folder_); }
+
+  void configure(const std::string& json) { std::ofstream(folder_ / "hand_tracker_config.json") << json; }
+
+  /// Plugs a camera in and makes the object of its model.
+  std::shared_ptr<OV580CaptureDevice> plug(const Settings& settings) {
+    simulated = cameras->plug(settings);
+    const auto make = [&](auto type, int camera_type) -> std::shared_ptr<OV580CaptureDevice> {
+      return std::make_shared<typename decltype(type)::type>(
+          cameras, CaptureDeviceCharacteristics::CreateDefault(camera_type), settings.path);
+    };
+    switch (settings.model) {
+      case Model::Tq880:
+      case Model::SixWz:
+        return make(Type<SorrelCaptureDevice>(), 1);
+      case Model::DravikRig2:
+        return make(Type<DravikRig2CaptureDevice>(), 3);
+      default:
+        return make(Type<Vesk2CaptureDevice>(), 2);
+    }
+  }
+  std::shared_ptr<OV580CaptureDevice> plug(Model model) { return plug(Settings::of(model)); }
+
+  std::shared_ptr<camwright::simulation::Backend> cameras =
+      std::make_shared<camwright::simulation::Backend>();
+  std::shared_ptr<camwright::simulation::Camera> simulated;  // the last one plugged in
+
+ private:
+  template <typename T>
+  struct Type {
+    using type = T;
+  };
+
+  std::filesystem::path folder_;
+};
+
+}  // namespace vesk::uvc

@@ -1,0 +1,123 @@
+#include <gmock/gmock.h>
+
+#include "Calibration/Calibration.h"
+#include "Cameras.h"
+
+namespace vesk::uvc {
+namespace {
+
+using testing::ElementsAre;
+
+/// The rig looks for its calibration beside the program.
+class Opening : public WithCameras {
+ protected:
+  Opening() { std::ofstream(rig_file_) << camwright::simulation::RigCalibration(); }
+  ~Opening() override { std::filesystem::remove(rig_file_); }
+
+  const std::string rig_serial_ = "T" + std::to_string(getpid()) + "-17-B";
+  const std::filesystem::path rig_file_ = std::filesystem::path(ResourceManager::ExecutableDirectory()) /
+                                          ("dravik-fdg-cal-T" + std::to_string(getpid()) + ".json");
+};
+
+TEST_F(Opening, GivesEveryModelItsFramesAndCalibration) {
+  const struct {
+    const char* device_type;
+    Model model;
+    int usb_speed;
+    int calibration_version;
+    const char* firmware;
+    const char* config;
+    double fps;
+    ImageResolution image, frame;  // as reported and as delivered
+    const char* calibration;
+  } cases[] = {
+      {"TQ880", Model::Tq880, 3, 3, "3.8.6", "", 90, {384, 384}, {384, 768}, "kbrad4"},
+      {"TQ880", Model::Tq880, 3, 2, "3.8.6", "", 90, {384, 384}, {384, 768}, "vesk"},
+      {"6Wz", Model::SixWz, 3, 3, "3.9.0", "", 90, {384, 384}, {384, 768}, "kbrad4"},
+      {"Vesk Sensor 2", Model::Vesk2, 3, 3, "3.8.7", "", 120, {512, 512}, {512, 1024}, "kbrad4"},
+      {"Vesk Sensor 2", Model::Vesk2, 2, 3, "3.8.7", "", 90, {512, 512}, {512, 1024}, "kbrad4"},
+      {"Vesk Sensor 2", Model::Vesk2, 3, 0, "3.8.6", "", 120, {384, 384}, {384, 768}, "vesk"},
+      {"Vesk Sensor 2", Model::Vesk2, 3, 3, "4.0.5", "", 30, {512, 512}, {512, 1024}, "kbrad4"},
+      {"Vesk Sensor 2",
+       Model::Vesk2,
+       3,
+       3,
+       "3.8.7",
+       R"({"vesk2_force_vesk_calibration": 2})",
+       120,
+       {384, 384},
+       {384, 768},
+       "vesk"},
+      {"Vesk Sensor 2",
+       Model::Vesk2,
+       2,
+       3,
+       "3.8.7",
+       R"({"vesk2_force_vesk_calibration": true})",
+       90,
+       {384, 384},
+       {384, 768},
+       "vesk"},
+      {"Vesk Sensor 2",
+       Model::Vesk2,
+       3,
+       3,
+       "3.8.7",
+       R"({"full_res_fiducials": true})",
+       88,
+       {512, 512},
+       {1024, 2048},
+       "kbrad4"},
+      {"Vesk Sensor 2",
+       Model::MVista,
+       2,
+       3,
+       "3.8.7",
+       R"({"resolution_fps_from_device": true})",
+       90,
+       {512, 512},
+       {512, 1024},
+       "kbrad4"},
+      {"Dravik Rig 2", Model::DravikRig2, 3, 3, "3.8.7", "", 30, {320, 240}, {320, 480}, "dravik"},
+      {"Dravik Rig 2",
+       Model::DravikRig2,
+       3,
+       3,
+       "3.8.7",
+       R"({"dravik_rig2_force_resolution_binning": "0", "dravik_rig2_fps_value": "60"})",
+       60,
+       {640, 480},
+       {640, 960},
+       "dravik"},
+  };
+  for (const auto& expected : cases) {
+    SCOPED_TRACE(std::string(expected.device_type) + " " + expected.firmware + " " + expected.config);
+    configure(expected.config);
+    Settings settings = Settings::of(expected.model, expected.model == Model::DravikRig2 ? rig_serial_ : "");
+    settings.usb_speed = expected.usb_speed;
+    settings.calibration_version = expected.calibration_version;
+    settings.firmware = expected.firmware;
+    cameras = std::make_shared<camwright::simulation::Backend>();
+    const auto camera = plug(settings);
+    EXPECT_EQ(camera->get_device_type(), "UNKNOWN");
+
+    ASSERT_TRUE(camera->open());
+    EXPECT_TRUE(camera->open());
+    EXPECT_EQ(camera->get_device_type(), expected.device_type);
+    EXPECT_EQ(camera->get_serial_number(), settings.serial);
+    EXPECT_EQ(camera->get_firmware_version(), expected.firmware);
+    EXPECT_EQ(camera->get_image_size(), expected.image);
+    EXPECT_EQ(camera->get_fps(), expected.fps);
+    EXPECT_TRUE(camera->is_valid_fps(expected.fps));
+    EXPECT_EQ(camera->get_calibration_type(), expected.calibration);
+
+    const auto frame = camera->read();
+    ASSERT_TRUE(frame);
+    EXPECT_EQ((ImageResolution{uint64_t(frame->width()), uint64_t(frame->height())}), expected.frame);
+    EXPECT_THAT(frame->camera_offsets, ElementsAre(6, 2, -4, -8));
+    EXPECT_FALSE(frame->dark);
+  }
+}
+
+}  // namespace
+}  // namespace vesk::uvc
