@@ -14,7 +14,7 @@ struct TestModelOptions {
   TestModelJoints leftJoints{};
   TestModelJoints rightJoints{};
   int imageCount = 2;        ///< Images of one run: 2, or 6 with frame subtraction. The camera is number % 2.
-  int calibrationSize = 71;  ///< Floats that the camera's calibration has at most.
+  int calibrationSize = 71;  ///< Floats that the camera's calibration has at most; 13 or more.
   bool patchesAndGestures = false;
 };
 

@@ -1,5 +1,6 @@
 #include "OperatorCases.h"
 
+#include <functional>
 #include <numeric>
 
 namespace tflite {

@@ -30,11 +30,6 @@ TestModelJoints joints(float first) {
   return joints;
 }
 
-struct Light {
-  cv::Point centre;
-  int radius;
-};
-
 TEST(TFLiteExecutionEngine, FindsHandsInPicturesOfEverySize) {
   TestModelOptions options;
   options.leftJoints = joints(0.1f);
