@@ -41,7 +41,7 @@ DeviceLayer::DeviceLayer(std::vector<std::shared_ptr<CaptureDeviceManager>> mana
       change_callback_([this, weak_queue = std::weak_ptr(queue_)] {
         const auto queue = weak_queue.lock();
         if (!queue) return;
-        VESK_LOG_INFO(console, "On device change called");
+        VESK_LOG(console, info, "vesk::DeviceLayer::OnDeviceChange", "On device change called");
         asio::post(*queue, [this] { HandleDeviceChange(); });
       }) {
   const Value config = ReadDeviceConfig();
