@@ -3,18 +3,19 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "Capture/CaptureDevice.h"
 #include "Capture/custom_device_transforms/DeviceTransform.h"
 #include "Capture/fake/FakeDeviceSettings.h"
+#include "Capture/fake/ImuCapture.h"
+#include "Capture/fake/LoadedRecording.h"
+#include "Capture/fake/Pacer.h"
 
 namespace vesk::fake {
-
-class ImuCapture;
-class IVideoCapture;
-class Pacer;
 
 /// A camera that plays a recording.
 ///
@@ -54,7 +55,7 @@ class CaptureDevice : public vesk::CaptureDevice {
   bool set_gain(int /*gain*/) override { return false; }
   bool adjust_brightness(float /*delta*/) override { return true; }
 
-  /// Empty while closed.
+  /// Empty while closed. Recordings in which the cameras move have a new one for each frame.
   std::shared_ptr<Calibration> get_calibration() const override;
   std::string get_calibration_type() const override;
   std::string get_device_type() const override;
@@ -72,32 +73,47 @@ class CaptureDevice : public vesk::CaptureDevice {
   TrackingMode default_tracking_mode() const override { return settings_.default_tracking_mode; }
 
   bool OpenImu() override { return settings_.load_imu; }
-  std::optional<ImuCalibration> GetImuCalibration() override;
+  std::optional<ImuCalibration> GetImuCalibration() override { return imu_.calibration(); }
   /// Waits like `read`. Called by one thread, which may be another than that of `read`.
   std::optional<ImuSample> get_imu_sample() override;
 
   SelectionAttributes get_selection_attributes() override;
   bool applySelectionAttributes(const SelectionAttributes& attributes) override;
 
-  /// Throws for raw recordings, which have none.
+  /// The identity when the recording has none.
   Eigen::Matrix4f get_head_pose() const override;
   void set_on_device_change_callback(std::function<void()> callback) override;
 
  private:
+  /// Makes what was recorded with a frame the current state of the device.
+  void show(const LoadedRecording::Frame& frame);
+  std::shared_ptr<Calibration> move_cameras(const std::vector<Matrix4>& extrinsics);
   void transform_changed();
 
   const FakeDeviceSettings settings_;
   const std::string serial_number_;
-  const std::unique_ptr<IVideoCapture> video_;
-  const std::unique_ptr<ImuCapture> imu_;
-  const std::unique_ptr<Pacer> frame_pacer_;
-  const std::unique_ptr<Pacer> imu_pacer_;
+  const LoadedRecording recording_;
+  const IlluminationMode illumination_mode_;
 
   std::atomic<bool> open_ = false;
+  std::atomic<double> fps_;
   std::atomic<uint64_t> exposure_ = 0;
   std::atomic<uint64_t> last_frame_time_ = 0;
   std::atomic<bool> had_custom_transform_ = false;
   DeviceTransform transform_;
+
+  // The thread that reads frames.
+  size_t next_frame_ = 0;
+  bool cameras_move_ = true;
+  Pacer frame_pacer_;
+
+  // The thread that reads motion samples.
+  ImuCapture imu_;
+  Pacer imu_pacer_;
+
+  mutable std::mutex mutex_;  // guards what belongs to the current frame:
+  std::shared_ptr<Calibration> calibration_;
+  Eigen::Matrix4f head_pose_ = Eigen::Matrix4f::Identity();
 };
 
 }  // namespace vesk::fake

@@ -1,0 +1,212 @@
+#include "Capture/fake/CaptureDevice.h"
+
+#include <limits>
+#include <thread>
+
+#include "Calibration/ForwardDistortionGrid.h"
+#include "Capture/device_characteristics/UsbIds.h"
+#include "Metrics/Clock.h"
+#include "log/Log.h"
+#include "utility/Json.h"
+
+namespace vesk::fake {
+namespace {
+
+/// How long `read` takes to find that there is no frame, so that who asks again and again doesn't keep a core
+/// busy.
+constexpr std::chrono::milliseconds kNoFrame(10);
+
+bool read_switch(const char* key) {
+  auto file = ResourceManager::OpenHandTrackerConfig();
+  Value config;
+  ReadJson(file, config);
+  return config.getOr(key, false);
+}
+
+std::string make_serial_number(uint32_t device_id, const FakeDeviceSettings& settings) {
+  if (!settings.serial_override.empty()) return settings.serial_override;
+  return "FAKE-DEVICE-SERIAL-NUMBER-" + std::to_string(device_id);
+}
+
+}  // namespace
+
+CaptureDevice::CaptureDevice(uint32_t device_id, const FakeDeviceSettings& settings)
+    : settings_(settings),
+      serial_number_(make_serial_number(device_id, settings)),
+      recording_(LoadRecording(settings)),
+      illumination_mode_(recording_.illumination_mode()),
+      fps_(settings.characteristics.fpsIsSet ? settings.characteristics.fps : recording_.fps),
+      imu_(settings),
+      calibration_(recording_.calibration) {
+  VESK_LOG_INFO(console, "Created fake capture device");
+  if (read_switch("precise_frame_timing")) VESK_LOG_INFO(console, "Precise frame timing enabled");
+}
+
+CaptureDevice::~CaptureDevice() { close(); }
+
+bool CaptureDevice::open() {
+  VESK_LOG_INFO(user, "Opening Fake capture device.");
+  open_ = true;
+  return true;
+}
+
+void CaptureDevice::close() {
+  VESK_LOG_INFO(user, "Closing Fake capture device.");
+  open_ = false;
+  frame_pacer_.stop();
+  imu_pacer_.stop();
+}
+
+std::shared_ptr<ImageFrame> CaptureDevice::read() {
+  if (!open_) return nullptr;
+  if (next_frame_ == recording_.frames.size() && settings_.looping) next_frame_ = 0;
+  if (next_frame_ == recording_.frames.size()) {
+    show({});
+    std::this_thread::sleep_for(kNoFrame);
+    return nullptr;
+  }
+
+  const LoadedRecording::Frame& frame = recording_.frames[next_frame_++];
+  if (!settings_.fast_playback) frame_pacer_.wait(frame.interval * (recording_.fps / fps_));
+  show(frame);
+  last_frame_time_ = GetNowMicroseconds();
+
+  const std::vector<uint32_t> ones(recording_.image_count, 1), zeros(recording_.image_count, 0);
+  // A copy: tracking writes into its frames.
+  return std::make_shared<ImageFrame>(frame.image.clone(), 0, 0, 0, 0, !frame.illuminated,
+                                      recording_.image_count, ones, ones, zeros);
+}
+
+void CaptureDevice::show(const LoadedRecording::Frame& frame) {
+  const auto moved = frame.extrinsics.empty() ? nullptr : move_cameras(frame.extrinsics);
+  const std::lock_guard lock(mutex_);
+  head_pose_ = frame.head_pose;
+  if (moved) calibration_ = moved;
+}
+
+std::shared_ptr<Calibration> CaptureDevice::move_cameras(const std::vector<Matrix4>& extrinsics) {
+  if (!cameras_move_) return nullptr;
+  try {
+    // Only this model takes new extrinsics. Others read the calibration meanwhile, so a copy gets them.
+    const auto& grid = dynamic_cast<const qm::ForwardDistortionGrid&>(*recording_.calibration);
+    auto moved = std::make_shared<qm::ForwardDistortionGrid>(grid);
+    moved->set_extrinsics(extrinsics);
+    return moved;
+  } catch (const std::exception& error) {
+    VESK_LOG_WARN(console, "The recorded positions of the cameras are ignored: {}", error.what());
+    cameras_move_ = false;
+    return nullptr;
+  }
+}
+
+double CaptureDevice::get_fps() const {
+  return open_ ? fps_.load() : std::numeric_limits<double>::quiet_NaN();
+}
+
+bool CaptureDevice::set_fps(double fps) {
+  if (!(fps > 0)) return false;
+  fps_ = fps;
+  return true;
+}
+
+ImageResolution CaptureDevice::get_resolution() const {
+  return open_ ? recording_.frame_size : ImageResolution{};
+}
+
+ImageResolution CaptureDevice::get_image_size() const {
+  if (!open_) return {};
+  return {recording_.frame_size.width, recording_.frame_size.height / recording_.image_count};
+}
+
+uint8_t CaptureDevice::get_camera_count() const { return open_ ? recording_.image_count : 0; }
+
+uint64_t CaptureDevice::get_exposure() const { return open_ ? exposure_.load() : 0; }
+
+bool CaptureDevice::set_exposure(uint64_t exposure, bool /*force*/) {
+  if (!open_) return false;
+  exposure_ = exposure;
+  return true;
+}
+
+std::shared_ptr<Calibration> CaptureDevice::get_calibration() const {
+  if (!open_) return nullptr;
+  const std::lock_guard lock(mutex_);
+  return calibration_;
+}
+
+std::string CaptureDevice::get_calibration_type() const {
+  const auto calibration = get_calibration();
+  return calibration ? calibration->get_type_name() : "";
+}
+
+std::string CaptureDevice::get_device_type() const {
+  return settings_.characteristics.product_id == usb::kVesk2Product ? "Vesk Sensor 2" : "FakeCaptureDevice";
+}
+
+Eigen::Matrix4f CaptureDevice::get_device_transform() {
+  if (!is_device_transform_configurable()) return Eigen::Matrix4f::Identity();
+  const Eigen::Matrix4f transform = transform_.find(serial_number_, get_device_type());
+  if (transform_.is_custom()) had_custom_transform_ = true;
+  return transform;
+}
+
+bool CaptureDevice::set_device_transform(const Eigen::Matrix4f& transform) {
+  if (!is_device_transform_configurable()) return false;
+  had_custom_transform_ = true;
+  transform_.set(serial_number_, transform);
+  transform_changed();
+  return true;
+}
+
+bool CaptureDevice::unset_device_transform() {
+  if (!is_device_transform_configurable()) return false;
+  transform_.unset(serial_number_, get_device_type());
+  if (transform_.is_custom()) had_custom_transform_ = true;
+  transform_changed();
+  return true;
+}
+
+void CaptureDevice::transform_changed() {
+  if (notify_device_change())
+    VESK_LOG_DEBUG(console, "Trigger Device Change Callback: Altered device transform");
+}
+
+std::optional<ImuSample> CaptureDevice::get_imu_sample() {
+  if (!open_) return std::nullopt;
+  auto delivery = imu_.next_sample();
+  if (!delivery) return std::nullopt;
+  if (!settings_.fast_playback) imu_pacer_.wait(delivery->interval);
+  delivery->sample.host_time = GetNowMicroseconds();
+  return delivery->sample;
+}
+
+SelectionAttributes CaptureDevice::get_selection_attributes() {
+  SelectionAttributes attributes = vesk::CaptureDevice::get_selection_attributes();
+  attributes.framerate.options = {30, 45, 60, 90, 120};
+  attributes.framerate.value = fps_.load();
+  const bool mixed = illumination_mode_ == IlluminationMode::Mixed;
+  attributes.frameSubtraction.options = mixed ? std::vector{false, true} : std::vector{false};
+  attributes.frameSubtraction.value = mixed && read_switch("frame_subtraction");
+  return attributes;
+}
+
+bool CaptureDevice::applySelectionAttributes(const SelectionAttributes& attributes) {
+  if (attributes.framerate.value && !set_fps(*attributes.framerate.value)) return false;
+  if (attributes.frameSubtraction.value.value_or(false) && illumination_mode_ != IlluminationMode::Mixed) {
+    VESK_LOG_ERROR(console, "Attempting to enabled framesub on recording without mixed illumination");
+    return false;
+  }
+  return true;
+}
+
+Eigen::Matrix4f CaptureDevice::get_head_pose() const {
+  const std::lock_guard lock(mutex_);
+  return head_pose_;
+}
+
+void CaptureDevice::set_on_device_change_callback(std::function<void()> callback) {
+  VESK_LOG_INFO(console, "Fake device - set up callback");
+  vesk::CaptureDevice::set_on_device_change_callback(std::move(callback));
+}
+
+}  // namespace vesk::fake

@@ -1,0 +1,65 @@
+#include <algorithm>
+#include <stdexcept>
+#include <utility>
+
+#include "Calibration/CalibrationFactory.h"
+#include "Capture/fake/LoadedRecording.h"
+#include "recording/Bin2Recording.h"
+
+namespace vesk::fake {
+namespace {
+
+constexpr double kUnknownFps = 90;
+
+Eigen::Matrix4f to_matrix(const RecordedFrame::Transform& rows) {
+  return Eigen::Map<const Eigen::Matrix<float, 4, 4, Eigen::RowMajor>>(rows.data());
+}
+
+/// Between a frame and the one before it. The first frame takes the interval that follows it.
+std::chrono::duration<double> interval(const std::vector<qm::Bin2Recording::Frame>& frames, size_t i) {
+  if (frames.size() == 1) return std::chrono::duration<double>(1 / kUnknownFps);
+  const size_t end = std::max<size_t>(i, 1);
+  const uint64_t from = frames[end - 1].timestamp, to = frames[end].timestamp;
+  return std::chrono::duration<double, std::micro>(to > from ? static_cast<double>(to - from) : 0);
+}
+
+/// Measured over the first ten intervals.
+double measure_fps(const std::vector<qm::Bin2Recording::Frame>& frames) {
+  if (frames.empty()) return kUnknownFps;
+  const size_t last = std::min<size_t>(10, frames.size() - 1);
+  const uint64_t from = frames[0].timestamp, to = frames[last].timestamp;
+  return to > from ? static_cast<double>(last) * 1e6 / static_cast<double>(to - from) : kUnknownFps;
+}
+
+}  // namespace
+
+LoadedRecording LoadMp4Recording(const FakeDeviceSettings& settings) {
+  qm::Bin2Recording file(ResourceManager::Get().ResolvePath(settings.video, settings.location));
+  const auto width = static_cast<int>(file.header.frame_width);
+  const auto height = static_cast<int>(file.header.frame_height);
+
+  LoadedRecording recording;
+  recording.calibration = calib_from_json(Value::parse(file.header.calibration), width, height);
+  if (!recording.calibration) throw std::runtime_error("FakeCapture Unsupported json calibration");
+  recording.image_count = static_cast<uint8_t>(file.header.num_cameras);
+  recording.frame_size = {file.header.frame_width,
+                          uint64_t{file.header.num_cameras} * file.header.frame_height};
+  recording.fps = measure_fps(file.frames);
+
+  for (size_t i = 0; i < file.frames.size(); ++i) {
+    const qm::Bin2Recording::Frame& source = file.frames[i];
+    LoadedRecording::Frame frame;
+    frame.image = source.image;
+    frame.illuminated = source.illuminated;
+    frame.interval = interval(file.frames, i);
+    if (source.head_pose) frame.head_pose = to_matrix(*source.head_pose);
+    if (source.extrinsics) {
+      std::transform(source.extrinsics->begin(), source.extrinsics->end(),
+                     std::back_inserter(frame.extrinsics), to_matrix);
+    }
+    recording.frames.push_back(std::move(frame));
+  }
+  return recording;
+}
+
+}  // namespace vesk::fake

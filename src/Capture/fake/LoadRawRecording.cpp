@@ -1,0 +1,105 @@
+#include <algorithm>
+#include <array>
+#include <filesystem>
+#include <iterator>
+#include <stdexcept>
+
+#include "Calibration/CalibrationFactory.h"
+#include "Calibration/FlatCalibration.h"
+#include "Capture/device_characteristics/UsbIds.h"
+#include "Capture/fake/LoadedRecording.h"
+#include "log/Log.h"
+#include "recording/BigEndian.h"
+#include "recording/BinRecordingFormat.h"
+#include "recording/PlaybackLimits.h"
+#include "utility/Json.h"
+
+namespace vesk::fake {
+namespace {
+
+constexpr size_t kCalibrationLength = 71;
+
+/// The 71 numbers that the networks get for a camera with a legacy calibration.
+std::shared_ptr<Calibration> load_flat_calibration(const FakeDeviceSettings& settings) {
+  if (settings.characteristics.captureBackend != "uvc") {
+    VESK_LOG_ERROR(console, "Backend {} not supported by the fake capture device",
+                   settings.characteristics.captureBackend);
+    throw std::runtime_error("FakeCapture unsupported capture_backend");
+  }
+  const auto file = ResourceManager::Get().OpenStream(settings.calibration, settings.location);
+  std::vector<float> numbers{std::istream_iterator<float>(*file), {}};
+  if (numbers.size() != kCalibrationLength) {
+    VESK_LOG_ERROR(console, "Failed loading file: {} incorrect calibration length, expected {} actual {}",
+                   settings.calibration, kCalibrationLength, numbers.size());
+    throw std::runtime_error("FakeCapture incorrect calibration length");
+  }
+  return std::make_shared<FlatCalibration>(std::move(numbers), "vesk");
+}
+
+std::shared_ptr<Calibration> load_json_calibration(const FakeDeviceSettings& settings, int image_width) {
+  const auto file = ResourceManager::Get().OpenStream(settings.calibration, settings.location);
+  Value json;
+  ReadJson(*file, json);
+  auto calibration = calib_from_json(json, image_width, settings.characteristics.frameHeight);
+  if (!calibration) {
+    VESK_LOG_ERROR(console, "Failed loading file: {} unknown calibation format", settings.calibration);
+    throw std::runtime_error("FakeCapture Unsupported json calibration");
+  }
+  return calibration;
+}
+
+std::shared_ptr<Calibration> load_calibration(const FakeDeviceSettings& settings, int image_width) {
+  const std::filesystem::path extension = std::filesystem::path(settings.calibration).extension();
+  if (extension == ".txt") return load_flat_calibration(settings);
+  if (extension == ".json") return load_json_calibration(settings, image_width);
+  VESK_LOG_ERROR(console, "Failed loading file: {} unsupported extension", settings.calibration);
+  throw std::runtime_error("FakeCapture unsupported calibration extension");
+}
+
+/// Some cameras write the state of their illumination into the last row of the upper image.
+bool is_illuminated(const cv::Mat& frame, const CaptureDeviceCharacteristics& camera) {
+  constexpr std::array kWritingCameras = {usb::kTq880Product, usb::kVesk2Product, usb::kDravikRig2Product,
+                                          usb::kMVistaProduct};
+  const int row = camera.frameHeight - 1;
+  if (std::count(kWritingCameras.begin(), kWritingCameras.end(), camera.product_id) == 0) return true;
+  if (row < 0 || row >= frame.rows || frame.cols < 8) return true;
+  return qm::ReadBigEndian<uint32_t>(frame.ptr(row) + 4) != 0;
+}
+
+}  // namespace
+
+LoadedRecording LoadRawRecording(const FakeDeviceSettings& settings) {
+  const CaptureDeviceCharacteristics& camera = settings.characteristics;
+  if (camera.imageCount < 1 || camera.imageCount > 255)
+    throw std::runtime_error("FakeCapture needs cameras with 1 to 255 images in a frame");
+  if (!(camera.fps > 0)) throw std::runtime_error("FakeCapture needs a frame rate");
+  const int image_width = camera.frameWidth / camera.imageCount;
+
+  LoadedRecording recording;
+  recording.calibration = load_calibration(settings, image_width);
+  recording.fps = camera.fps;
+  recording.image_count = static_cast<uint8_t>(camera.imageCount);
+  recording.frame_size = {uint64_t(image_width), uint64_t(camera.frameHeight) * camera.imageCount};
+  if (!settings.load_video) return recording;
+
+  VESK_LOG_INFO(console, "Loading video capture stream from {}", settings.video);
+  const auto file = ResourceManager::Get().OpenStream(settings.video, settings.location);
+  const qm::BinFileHeader header = qm::readBinHeader(*file);
+  const uint64_t rows = uint64_t{camera.transpose ? header.columns : header.rows} * recording.image_count;
+  const uint64_t columns = camera.transpose ? header.rows : header.columns;
+  const uint32_t frame_count = header.image_count / recording.image_count;
+  qm::CheckPlaybackLimits(frame_count, rows, columns);
+
+  recording.frame_size = {columns, rows};
+  for (uint32_t i = 0; i < frame_count; ++i) {
+    LoadedRecording::Frame frame;
+    frame.image.create(static_cast<int>(rows), static_cast<int>(columns), CV_8UC1);
+    qm::readExact(*file, frame.image.data, frame.image.total());
+    frame.illuminated = is_illuminated(frame.image, camera);
+    frame.interval = std::chrono::duration<double>(1 / camera.fps);
+    recording.frames.push_back(std::move(frame));
+  }
+  return recording;
+}
+
+}  // namespace vesk::fake

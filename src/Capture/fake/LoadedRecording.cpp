@@ -1,0 +1,20 @@
+#include "Capture/fake/LoadedRecording.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace vesk::fake {
+
+IlluminationMode LoadedRecording::illumination_mode() const {
+  const auto end = frames.begin() + std::min<ptrdiff_t>(10, frames.size());
+  const auto lit = std::count_if(frames.begin(), end, [](const Frame& frame) { return frame.illuminated; });
+  if (lit == 0) return IlluminationMode::Unlit;
+  return lit == end - frames.begin() ? IlluminationMode::Lit : IlluminationMode::Mixed;
+}
+
+LoadedRecording LoadRecording(const FakeDeviceSettings& settings) {
+  const bool is_mp4 = std::filesystem::path(settings.video).extension() == ".bin2";
+  return is_mp4 ? LoadMp4Recording(settings) : LoadRawRecording(settings);
+}
+
+}  // namespace vesk::fake

@@ -1,0 +1,89 @@
+#include "recording/FrameRecorder.h"
+
+#include <iostream>
+#include <utility>
+
+#include "log/Log.h"
+
+namespace qm {
+namespace {
+
+constexpr std::chrono::seconds kPatience(5);
+
+}  // namespace
+
+FrameRecorder::FrameRecorder(std::function<std::unique_ptr<RecordingFormat>()> open) {
+  std::promise<void> opened;
+  opened_ = opened.get_future();
+  writer_ = std::thread(&FrameRecorder::run, this, std::move(open), std::move(opened));
+}
+
+void FrameRecorder::push(vesk::RecordedFrame frame) {
+  const std::lock_guard lock(mutex_);
+  if (failed_) return;
+  queue_.push_back(std::move(frame));
+  changed_.notify_all();
+}
+
+uint64_t FrameRecorder::finish() {
+  if (!writer_.joinable()) return written_;
+  {
+    std::unique_lock lock(mutex_);
+    finishing_ = true;
+    changed_.notify_all();
+    while (!queue_.empty()) {
+      const uint64_t taken = taken_;
+      if (changed_.wait_for(lock, kPatience, [&] { return taken_ != taken || queue_.empty(); })) continue;
+      std::cerr << "Queue still had " << queue_.size() << " frames" << std::endl;
+      queue_.clear();
+    }
+  }
+  writer_.join();
+  return written_;
+}
+
+void FrameRecorder::run(const std::function<std::unique_ptr<RecordingFormat>()>& open,
+                        std::promise<void> opened) {
+  std::unique_ptr<RecordingFormat> file;
+  try {
+    file = open();
+    opened.set_value();
+  } catch (const std::exception& error) {
+    fail(error);
+    opened.set_exception(std::current_exception());
+    return;
+  }
+
+  try {
+    for (vesk::RecordedFrame frame; next(frame); ++written_) file->write(frame);
+  } catch (const std::exception& error) {
+    fail(error);
+  }
+
+  try {
+    file->finish();  // also after a failure: the frames before it may be saved
+  } catch (const std::exception& error) {
+    fail(error);
+  }
+}
+
+bool FrameRecorder::next(vesk::RecordedFrame& frame) {
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [this] { return !queue_.empty() || finishing_; });
+  if (queue_.empty()) return false;
+  frame = std::move(queue_.front());
+  queue_.pop_front();
+  ++taken_;
+  changed_.notify_all();
+  return true;
+}
+
+void FrameRecorder::fail(const std::exception& reason) {
+  VESK_LOG_ERROR(console, "Recording failed: {}", reason.what());
+  const std::lock_guard lock(mutex_);
+  failed_ = true;
+  queue_.clear();
+  changed_.notify_all();
+}
+
+}  // namespace qm

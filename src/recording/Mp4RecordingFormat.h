@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+
+#include "recording/Mp4Writer.h"
+#include "recording/RecordingFormat.h"
+
+namespace qm {
+
+/// Recordings as MP4 files (".bin2"): a JPEG picture and a CBOR map of metadata for each frame, and one map
+/// for the whole recording, with the calibration. `Bin2Recording` reads them.
+class Mp4RecordingFormat : public RecordingFormat {
+ public:
+  Mp4RecordingFormat(const std::string& path, const vesk::RecordingHeader& header);
+
+  void write(const vesk::RecordedFrame& frame) override;
+  void finish() override;
+
+ private:
+  const vesk::RecordingHeader header_;
+  Mp4Writer file_;
+  const size_t video_track_;
+  const size_t frame_track_;
+  const size_t header_track_;
+  uint64_t frame_count_ = 0;
+};
+
+}  // namespace qm

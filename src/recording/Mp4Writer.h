@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "recording/RecordingFile.h"
+
+namespace qm {
+
+/// Writes an MP4 file: first the samples as they come, then, with `finish`, the index without which no reader
+/// accepts it. Failures throw.
+class Mp4Writer {
+ public:
+  explicit Mp4Writer(const std::string& path);
+  ~Mp4Writer();
+
+  /// Pictures in JPEG at 90 a second. The size is only what players show.
+  size_t add_video_track(uint16_t width, uint16_t height);
+  /// Data that only its reader understands; the type has three letters.
+  size_t add_data_track(const char (&type)[4]);
+
+  void add_sample(size_t track, const std::vector<uint8_t>& sample);
+  void finish();
+
+ private:
+  struct Track;
+
+  RecordingFile file_;
+  uint64_t data_position_ = 0;  ///< of the box that holds the samples
+  std::vector<Track> tracks_;
+};
+
+}  // namespace qm

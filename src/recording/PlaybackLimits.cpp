@@ -1,0 +1,19 @@
+#include "recording/PlaybackLimits.h"
+
+#include <stdexcept>
+
+#include "platform/Memory.h"
+
+namespace qm {
+
+void CheckPlaybackLimits(uint64_t frames, uint64_t rows, uint64_t columns) {
+  constexpr uint64_t kLongestSide = 65535;  // as in a JPEG picture
+  if (rows == 0 || rows > kLongestSide || columns == 0 || columns > kLongestSide)
+    throw std::runtime_error("The recording states an impossible image size");
+
+  const uint64_t budget = vesk::platform::AvailableMemory() / 2;
+  if (frames > budget / (rows * columns))
+    throw std::runtime_error("The recording is too large to be held in memory");
+}
+
+}  // namespace qm

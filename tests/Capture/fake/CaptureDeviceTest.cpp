@@ -1,0 +1,273 @@
+#include <chrono>
+#include <fstream>
+#include <thread>
+
+#include "../../recording/TestRecording.h"
+#include "Capture/camwright/Simulation.h"
+#include "Capture/fake/CaptureDevice.h"
+#include "recording/BinRecordingFormat.h"
+#include "recording/Mp4RecordingFormat.h"
+
+namespace vesk::fake {
+namespace {
+
+using test::MakeFrame;
+using test::MakeHeader;
+using test::WriteRecording;
+
+class PlaybackTest : public test::RecordingTest {
+ protected:
+  PlaybackTest() {
+    WriteRecording<qm::Mp4RecordingFormat>(folder / "a.bin2", 4);
+    WriteRecording<qm::BinRecordingFormat>(folder / "a.bin", 4);
+    std::ofstream(folder / "a.json") << MakeHeader().calibration;
+  }
+
+  static FakeDeviceSettings mp4() {
+    FakeDeviceSettings settings;
+    settings.video = "a.bin2";
+    return settings;
+  }
+  /// The same recording by a camera that writes no metadata into its images.
+  static FakeDeviceSettings raw() {
+    FakeDeviceSettings settings;
+    settings.video = "a.bin";
+    settings.calibration = "a.json";
+    settings.characteristics = CaptureDeviceCharacteristics::CreateDefault(0);
+    settings.characteristics.fps = 90;
+    return settings;
+  }
+};
+
+TEST_F(PlaybackTest, ShowsTheRecordingAgainAndAgain) {
+  for (FakeDeviceSettings settings : {mp4(), raw()}) {
+    CaptureDevice device(7, settings);
+    EXPECT_EQ(device.read(), nullptr);
+    EXPECT_EQ(device.get_image_size(), ImageResolution{});
+    EXPECT_EQ(device.get_calibration(), nullptr);
+    EXPECT_EQ(device.get_serial_number(), "FAKE-DEVICE-SERIAL-NUMBER-7");
+
+    device.open();
+    EXPECT_EQ(device.get_image_size(), (ImageResolution{48, 32}));
+    EXPECT_EQ(device.get_calibration_type(), "kbrad4");
+    std::vector<cv::Mat> first_round;
+    for (int i = 0; i < 8; ++i) {
+      if (i == 2) {  // closing changes nothing but that there are no frames meanwhile
+        device.close();
+        EXPECT_EQ(device.read(), nullptr);
+        device.open();
+      }
+      const auto frame = device.read();
+      EXPECT_EQ(frame->image_count, 2);
+      EXPECT_EQ(frame->dark, settings.video == "a.bin2" && i % 4 == 2);
+      const RecordedFrame recorded = MakeFrame(MakeHeader(), 1 + i % 4);
+      const cv::Mat expected(64, 48, CV_8UC1, const_cast<uint8_t*>(recorded.data.data()));
+      EXPECT_LT(cv::norm(frame->matrix, expected, cv::NORM_INF), 4) << i;
+      frame->matrix = 0;  // tracking writes into its frames
+    }
+
+    settings.looping = false;
+    CaptureDevice once(8, settings);
+    once.open();
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(once.read() != nullptr, i < 4);
+  }
+}
+
+TEST_F(PlaybackTest, KeepsThePaceOfTheRecording) {
+  using Clock = std::chrono::steady_clock;
+  for (FakeDeviceSettings settings : {mp4(), raw()}) {
+    settings.fast_playback = false;
+    CaptureDevice device(1, settings);
+    device.open();
+    const double recorded_fps = device.get_fps();
+    EXPECT_NEAR(recorded_fps, settings.video == "a.bin2" ? 100 : 90, 1e-6);
+    for (double refused : {0.0, -30.0, std::nan("")}) EXPECT_FALSE(device.set_fps(refused));
+
+    for (const double fps : {recorded_fps, 40.0}) {
+      EXPECT_TRUE(device.set_fps(fps));
+      device.read();
+      const auto start = Clock::now();
+      device.read();
+      device.read();
+      const std::chrono::duration<double> elapsed = Clock::now() - start;
+      EXPECT_GT(elapsed.count(), 1.9 / fps);
+      EXPECT_LT(elapsed.count(), 1.9 / fps + 0.1);
+    }
+
+    // Closing ends a wait, and the first frame after it is there at once.
+    device.set_fps(0.01);
+    std::thread closer([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      device.close();
+    });
+    device.read();
+    closer.join();
+    device.open();
+    EXPECT_NE(device.read(), nullptr);
+  }
+}
+
+TEST_F(PlaybackTest, ReadsTheIlluminationOutOfTheImages) {
+  RecordingHeader header = MakeHeader();
+  qm::BinRecordingFormat file(folder / "b.bin", header);
+  for (int number = 1; number <= 3; ++number) {
+    RecordedFrame frame = MakeFrame(header, number);
+    if (number == 2) std::fill_n(frame.data.begin() + 31 * 48 + 4, 4, 0);
+    file.write(frame);
+  }
+  file.finish();
+
+  FakeDeviceSettings settings = raw();
+  settings.video = "b.bin";
+  settings.characteristics = CaptureDeviceCharacteristics::CreateDefault(2);
+  settings.characteristics.frameHeight = 32;
+  CaptureDevice device(1, settings);
+  device.open();
+  EXPECT_EQ(device.get_device_type(), "Vesk Sensor 2");
+  for (bool dark : {false, true, false}) EXPECT_EQ(device.read()->dark, dark);
+
+  SelectionAttributes subtract;
+  subtract.frameSubtraction.value = true;
+  EXPECT_TRUE(device.applySelectionAttributes(subtract));
+  EXPECT_EQ(device.get_selection_attributes().frameSubtraction.options, (std::vector{false, true}));
+  EXPECT_EQ(device.get_selection_attributes().frameSubtraction.value, false);
+  std::ofstream(folder / "hand_tracker_config.json") << R"({"frame_subtraction": true})";
+  EXPECT_EQ(device.get_selection_attributes().frameSubtraction.value, true);
+  EXPECT_FALSE(CaptureDevice(2, raw()).applySelectionAttributes(subtract));
+}
+
+TEST_F(PlaybackTest, MovesTheCamerasAsRecorded) {
+  RecordingHeader header = MakeHeader();
+  std::string rig = camwright::simulation::RigCalibration();
+  rig.insert(rig.find('{', 1) + 1, R"("distortionModel": "GRID_INVERSE",)");
+  RecordedFrame frame = MakeFrame(header, 1);
+  // Row by row: turned by a quarter about z, then moved by (1, 2, 3).
+  const RecordedFrame::Transform moved{0, -1, 0, 1, 1, 0, 0, 2, 0, 0, 1, 3, 0, 0, 0, 1};
+  for (const std::string& calibration : {rig, MakeHeader().calibration}) {
+    header.calibration = calibration;
+    qm::Mp4RecordingFormat file(folder / "b.bin2", header);
+    frame.extrinsics.reset();
+    frame.head_pose.reset();
+    file.write(frame);
+    frame.extrinsics.emplace(2, moved);
+    frame.head_pose = moved;
+    file.write(frame);
+    file.finish();
+
+    FakeDeviceSettings settings = mp4();
+    settings.video = "b.bin2";
+    CaptureDevice device(1, settings);
+    device.open();
+    device.read();
+    const auto before = device.get_calibration();
+    const Matrix4 where = before->get_extrinsic_matrix(1);
+    EXPECT_TRUE(device.get_head_pose().isIdentity());
+    device.read();
+    EXPECT_EQ(before->get_extrinsic_matrix(1), where);  // others may be reading it
+    EXPECT_EQ(device.get_head_pose()(0, 1), -1);
+    EXPECT_EQ(device.get_head_pose()(2, 3), 3);
+    // Only the rig's calibration can follow.
+    const Matrix4 expected = calibration == rig ? Matrix4(device.get_head_pose()) : where;
+    EXPECT_EQ(device.get_calibration()->get_extrinsic_matrix(1), expected);
+  }
+}
+
+TEST_F(PlaybackTest, RefusesWhatItCanNotPlay) {
+  const auto write_numbers = [&](const char* name, int count) {
+    std::ofstream file(folder / name);
+    for (int i = 0; i < count; ++i) file << i << "e-2\n";
+  };
+  write_numbers("71.txt", 71);
+  write_numbers("70.txt", 70);
+  write_numbers("71.TXT", 71);
+  std::ofstream(folder / "other.json") << "{}";
+
+  struct Case {
+    const char* video;
+    const char* calibration;
+    const char* backend;
+    const char* error;
+  };
+  for (const auto& [video, calibration, backend, error] : {
+           Case{"a.bin", "71.txt", "uvc", ""},
+           Case{"a.bin", "70.txt", "uvc", "FakeCapture incorrect calibration length"},
+           Case{"a.bin", "71.TXT", "uvc", "FakeCapture unsupported calibration extension"},
+           Case{"a.bin", "none.txt", "qvr", "FakeCapture unsupported capture_backend"},
+           Case{"a.bin", "other.json", "uvc", "FakeCapture Unsupported json calibration"},
+           Case{"a.bin2", "", "", ""},
+           Case{"a.json", "a.json", "uvc", "Unrecognized magic number"},
+       }) {
+    FakeDeviceSettings settings = raw();
+    settings.video = video;
+    settings.calibration = calibration;
+    settings.characteristics.captureBackend = backend;
+    std::string what;
+    try {
+      CaptureDevice device(1, settings);
+    } catch (const std::exception& exception) {
+      what = exception.what();
+    }
+    EXPECT_EQ(what, error) << calibration;
+  }
+}
+
+TEST_F(PlaybackTest, RemembersWhereItIsMounted) {
+  Eigen::Matrix4f transform = Eigen::Matrix4f::Identity();
+  transform(0, 3) = 5;
+  CaptureDevice fixed(1, mp4());
+  EXPECT_FALSE(fixed.set_device_transform(transform));
+
+  FakeDeviceSettings settings = mp4();
+  settings.device_transform_configurable = true;
+  CaptureDevice device(1, settings);
+  int changes = 0;
+  device.set_on_device_change_callback([&] { ++changes; });
+  EXPECT_TRUE(device.set_device_transform(transform));
+  EXPECT_EQ(CaptureDevice(1, settings).get_device_transform(), transform);
+  EXPECT_TRUE(device.unset_device_transform());
+  EXPECT_TRUE(device.get_device_transform().isIdentity());
+  EXPECT_TRUE(device.has_custom_device_transform());
+  EXPECT_EQ(changes, 2);
+}
+
+TEST_F(PlaybackTest, PlaysMotionSamples) {
+  std::ofstream(folder / "imu.csv") << "host,device,ax,ay,az,gx,gy,gz,temperature\n"
+                                       "1,1000,1,2,3,4,5,6,30\n"
+                                       "1,2000,1,2,3,4,5,6\n"         // a field too few
+                                       "1,2000,x,2,3,4,5,6,30\n"      // no number
+                                       "1,2000,1,2,3,4,5,6,30,7,8\n"  // two fields too many
+                                       "\n"
+                                       "1,21000, 1.5abc,2,3,4,5,6,30,7\n";  // sound
+  const std::string twelve = R"({"0": [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12]})";
+  std::ofstream(folder / "good.json")
+      << R"({"accelerometer": )" << twelve << R"(, "gyroscope": )" << twelve << "}";
+  std::ofstream(folder / "bad.json") << R"({"accelerometer": )" << twelve << R"(, "gyroscope": {"0": [1]}})";
+
+  FakeDeviceSettings settings = mp4();
+  settings.imu = "imu.csv";
+  settings.imu_calibration = "good.json";
+  EXPECT_FALSE(CaptureDevice(1, settings).OpenImu());
+  settings.load_imu = true;
+  settings.fast_playback = false;
+  CaptureDevice device(1, settings);
+  EXPECT_EQ(device.get_imu_sample(), std::nullopt);
+  device.open();
+  EXPECT_EQ(device.GetImuCalibration()->gyroscope[11], 12);
+  const auto first = device.get_imu_sample();
+  const auto second = device.get_imu_sample();
+  const auto third = device.get_imu_sample();
+  EXPECT_EQ(first->accelerometer, Eigen::Vector3f(1, 2, 3));
+  EXPECT_EQ(second->accelerometer, Eigen::Vector3f(1.5, 2, 3));
+  EXPECT_GE(second->host_time - first->host_time, 20'000);
+  EXPECT_EQ(third->device_time, 1000);
+
+  settings.imu = "none.csv";
+  settings.imu_calibration = "bad.json";
+  CaptureDevice without(1, settings);
+  without.open();
+  EXPECT_EQ(without.get_imu_sample(), std::nullopt);
+  EXPECT_EQ(without.GetImuCalibration(), std::nullopt);
+}
+
+}  // namespace
+}  // namespace vesk::fake
