@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "geometry/Rotations.h"
+#include "serialization/MatrixSerializer.h"
 
 using Eigen::Vector3d;
 
@@ -269,3 +270,15 @@ HandJoints CapsuleHand::getJointPositions() const {
         wristPoint() - (i < 2 ? 0.15 : 0.3) * forearm.halfAxisB + (i % 2 == 0 ? 1 : -1) * forearm.halfAxisA);
   return joints;
 }
+
+/// The parameters stand in an archive; the solids are placed again after reading.
+template <>
+const vesk::descriptor& vesk::get_descriptor<CapsuleHand>() {
+  static const descriptor fields{field(&CapsuleHand::position),     field(&CapsuleHand::basis),
+                                 field(&CapsuleHand::scale),        field(&CapsuleHand::lengthDivisor),
+                                 field(&CapsuleHand::radiusFactor), field(&CapsuleHand::fingerAngles),
+                                 field(&CapsuleHand::armAngles),    hook<&CapsuleHand::update>()};
+  return fields;
+}
+
+static const vesk::descriptor_entry kEntry(typeid(CapsuleHand), &vesk::get_descriptor<CapsuleHand>);

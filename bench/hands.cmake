@@ -1,0 +1,1 @@
+vesk_benchmark(hands LIBRARIES vesk_hand_model vesk_data_structures)
