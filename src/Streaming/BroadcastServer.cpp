@@ -46,7 +46,7 @@ bool isWelcome(std::string_view origin) {
   return false;
 }
 
-/// The text with each byte that is not UTF-8 replaced: a websocket carries no other text.
+/// The text with what is not UTF-8 replaced: a websocket carries no other text.
 std::string withValidUtf8(const std::string& text) {
   std::string valid;
   size_t start = 0;  // of the current character

@@ -1,0 +1,54 @@
+#include "ControlClient/ControlClient.h"
+
+#include <algorithm>
+#include <stdexcept>
+#include <thread>
+
+namespace vesk {
+
+using namespace std::chrono_literals;
+
+ControlClient::ControlClient() : socket_(CreateSocketClient()) {
+  socket_->SetConnectRetryInterval(2ms);
+  socket_->SetConnectedPollInterval(5ms);
+  socket_->SetAutoReconnect(false);
+  socket_->SetMessageHandler([this](const std::string& text) { return OnMessage(text); });
+  socket_->Start();
+  for (const std::chrono::milliseconds pause : {20ms, 1000ms, 1000ms, 1000ms, 1000ms}) {
+    std::this_thread::sleep_for(pause);
+    if (socket_->IsConnected()) return;
+  }
+  throw std::runtime_error("Socket could not connect to Zorvalith Tracking Service after 5 attempts.");
+}
+
+std::optional<JsonMessage> ControlClient::Request(const JsonMessage& request, std::chrono::seconds timeout) {
+  socket_->Send(request.toString());
+
+  constexpr std::chrono::seconds kLongest = 24h * 365;  // the clock can't count much further
+  std::unique_lock lock(mutex_);
+  auto reply = replies_.end();
+  const bool isThere = arrived_.wait_for(lock, std::min(timeout, kLongest), [&] {
+    reply = std::find_if(replies_.begin(), replies_.end(),
+                         [&](const JsonMessage& message) { return message.getType() == request.getType(); });
+    return reply != replies_.end();
+  });
+  if (!isThere) return std::nullopt;
+
+  JsonMessage found = std::move(*reply);
+  replies_.erase(reply);
+  return found;
+}
+
+bool ControlClient::OnMessage(const std::string& text) {
+  try {
+    JsonMessage message = JsonMessage::parse(text);
+    const std::lock_guard lock(mutex_);
+    replies_.push_back(std::move(message));
+    arrived_.notify_all();
+    return true;
+  } catch (const std::exception&) {  // not a message
+    return false;
+  }
+}
+
+}  // namespace vesk
