@@ -24,15 +24,6 @@ std::string text(const Value& entry, std::string_view key) {
   return std::get<std::string>(entry.get(key).data());
 }
 
-/// The descriptions that `keep` accepts.
-template <typename Filter>
-std::vector<TensorInfo> filtered(const std::vector<TensorInfo>& tensors, Filter keep) {
-  std::vector<TensorInfo> kept;
-  for (const auto& tensor : tensors)
-    if (keep(tensor)) kept.push_back(tensor);
-  return kept;
-}
-
 }  // namespace
 
 FileMetadata::FileMetadata(const std::vector<uint8_t>& file, bool normaliseNames)
@@ -51,24 +42,6 @@ std::vector<TensorInfo> FileMetadata::GetTensorsByDirection(TensorDirection dire
         {normaliseNames_ ? normalised(name) : name, text(entry, "class"), text(entry, "format"), direction});
   }
   return tensors;
-}
-
-std::vector<TensorInfo> FileMetadata::GetTensorsByClassPrefix(const std::string& prefix,
-                                                              TensorDirection direction) const {
-  return filtered(GetTensorsByDirection(direction), [&](const TensorInfo& tensor) {
-    return tensor.class_.compare(0, prefix.size(), prefix) == 0;
-  });
-}
-
-std::vector<TensorInfo> FileMetadata::GetTensors(const std::string& class_, TensorDirection direction) const {
-  return filtered(GetTensorsByDirection(direction),
-                  [&](const TensorInfo& tensor) { return tensor.class_ == class_; });
-}
-
-std::vector<TensorInfo> FileMetadata::GetTensorsByFormat(const std::string& format,
-                                                         TensorDirection direction) const {
-  return filtered(GetTensorsByDirection(direction),
-                  [&](const TensorInfo& tensor) { return tensor.format == format; });
 }
 
 float FileMetadata::GetParam(const std::string& name) const {

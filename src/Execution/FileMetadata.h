@@ -21,11 +21,6 @@ class FileMetadata : public ITensorMetadata {
   explicit FileMetadata(const std::vector<uint8_t>& file, bool normaliseNames = true);
 
   std::vector<TensorInfo> GetTensorsByDirection(TensorDirection direction) const override;
-  std::vector<TensorInfo> GetTensorsByClassPrefix(const std::string& prefix,
-                                                  TensorDirection direction) const override;
-  std::vector<TensorInfo> GetTensors(const std::string& class_, TensorDirection direction) const override;
-  std::vector<TensorInfo> GetTensorsByFormat(const std::string& format,
-                                             TensorDirection direction) const override;
   /// The filter constants are built in, and the file cannot change them. Throws for any other parameter when
   /// the file has no "arg_dict".
   float GetParam(const std::string& name) const override;

@@ -27,11 +27,9 @@ class ITensorMetadata {
   virtual ~ITensorMetadata() = default;
 
   virtual std::vector<TensorInfo> GetTensorsByDirection(TensorDirection direction) const = 0;
-  virtual std::vector<TensorInfo> GetTensorsByClassPrefix(const std::string& prefix,
-                                                          TensorDirection direction) const = 0;
-  virtual std::vector<TensorInfo> GetTensors(const std::string& class_, TensorDirection direction) const = 0;
-  virtual std::vector<TensorInfo> GetTensorsByFormat(const std::string& format,
-                                                     TensorDirection direction) const = 0;
+  std::vector<TensorInfo> GetTensorsByClassPrefix(const std::string& prefix, TensorDirection direction) const;
+  virtual std::vector<TensorInfo> GetTensors(const std::string& class_, TensorDirection direction) const;
+  std::vector<TensorInfo> GetTensorsByFormat(const std::string& format, TensorDirection direction) const;
 
   /// A model parameter; 0 when the model has none of that name.
   virtual float GetParam(const std::string& name) const = 0;

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "platform/FileDescriptor.h"
+
+namespace vesk::platform {
+
+/// A file in a directory that others use, too. Only this user can read it. It is locked while this object
+/// lives, which tells it from files that a crash has left behind, and removed with it.
+class TemporaryFile {
+ public:
+  /// Null when the name is taken. Throws std::system_error when the file can't be made.
+  static std::unique_ptr<TemporaryFile> Create(const std::string& path);
+  ~TemporaryFile();
+  TemporaryFile(const TemporaryFile&) = delete;
+  TemporaryFile& operator=(const TemporaryFile&) = delete;
+
+  /// Throws std::system_error.
+  void Write(std::string_view content);
+
+  const std::string& path() const { return path_; }
+
+ private:
+  TemporaryFile(const std::string& path, int descriptor) : path_(path), file_(descriptor) {}
+
+  const std::string path_;
+  const FileDescriptor file_;
+};
+
+/// Removes what a TemporaryFile has left behind. Does nothing while one is alive, in any process, or when the
+/// file can't be removed.
+void RemoveStaleFile(const std::string& path);
+
+}  // namespace vesk::platform
