@@ -1,6 +1,5 @@
 #include "transport/AsioConnection.h"
 
-#include <asio/dispatch.hpp>
 #include <asio/read.hpp>
 #include <asio/write.hpp>
 #include <stdexcept>
@@ -171,14 +170,20 @@ void AsioConnection<Stream>::implSendRequest(const FrameHeader& header, ByteView
 template <class Stream>
 bool AsioConnection<Stream>::queueWrite(std::uint64_t session, Write write) {
   const std::size_t size = write.frame.size();
-  const bool accepted = queuedBytes_.fetch_add(size) + size <= kMaxQueued;
-  if (!accepted) queuedBytes_ -= size;
-
-  auto task = [self = self(), session, accepted, write = std::move(write)]() mutable {
-    accepted ? self->startWrite(session, std::move(write)) : self->drop(session);
+  const bool fits = queuedBytes_.fetch_add(size) + size <= kMaxQueued;
+  auto task = [self = self(), session, fits, write = std::move(write)]() mutable {
+    if (fits) return self->startWrite(session, std::move(write));
+    self->complete(write, false);
+    self->drop(session);
   };
-  asio::dispatch(context_->ioContext(), std::move(task));
-  return accepted;
+
+  if (context_->isIoThread()) {
+    task();
+  } else if (!context_->post(std::move(task))) {
+    queuedBytes_ -= size;
+    return false;
+  }
+  return fits;
 }
 
 template <class Stream>

@@ -77,7 +77,7 @@ bool AsioContext::stopIoContext() {
   std::lock_guard lock(loop_->mutex);
   if (loop_->state != Loop::State::Running) return false;
   loop_->state = Loop::State::Stopping;
-  post([&io = loop_->io] { io.stop(); });
+  asio::post(loop_->io, [&io = loop_->io] { io.stop(); });
   return true;
 }
 
@@ -96,13 +96,22 @@ bool AsioContext::isIoThread() const { return loop_->thread == std::this_thread:
 
 asio::io_context& AsioContext::ioContext() { return loop_->io; }
 
+bool AsioContext::ifRunning(const std::function<void()>& enqueue) {
+  std::lock_guard lock(loop_->mutex);
+  if (loop_->state != Loop::State::Running) return false;
+  enqueue();
+  return true;
+}
+
 void AsioContext::runOrPost(std::function<void()> job) {
   const auto loop = loop_;  // the job may release this object
   std::unique_lock lock(loop->mutex);
   loop->changed.wait(
       lock, [&] { return loop->state == Loop::State::Running || loop->state == Loop::State::Stopped; });
-  if (loop->state == Loop::State::Running)
-    return post(std::move(job));  // under the lock: no stop overtakes it
+  if (loop->state == Loop::State::Running) {
+    asio::post(loop->io, std::move(job));  // under the lock, so that no stop gets ahead of it
+    return;
+  }
 
   loop->state = Loop::State::Borrowed;
   loop->thread = std::this_thread::get_id();

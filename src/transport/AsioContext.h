@@ -28,6 +28,7 @@ class AsioContext {
   /// Starts the io thread; false when it is running already.
   bool start();
   /// Lets the io thread end behind everything posted so far, without waiting for it; false when not running.
+  /// Close the connections first: an open one stays for ever.
   bool stopIoContext();
   /// As `stopIoContext`, then waits for the io thread's end; an error on the io thread itself.
   bool stop();
@@ -35,10 +36,11 @@ class AsioContext {
   bool isIoThread() const;
   asio::io_context& ioContext();
 
-  /// Queues a task for the io thread, also when called there.
+  /// Queues a task for the io thread, also when called there. While the context is stopped the task is
+  /// dropped: false.
   template <class Task>
-  void post(Task&& task) {
-    asio::post(ioContext(), std::forward<Task>(task));
+  bool post(Task&& task) {
+    return ifRunning([&] { asio::post(ioContext(), std::forward<Task>(task)); });
   }
 
   /// Runs a task on the io thread and returns its result or exception: at once when called there, otherwise
@@ -62,6 +64,7 @@ class AsioContext {
  private:
   struct Loop;
 
+  bool ifRunning(const std::function<void()>& enqueue);
   void runOrPost(std::function<void()> job);
 
   const std::shared_ptr<Loop> loop_;  // shared with the io thread, which may outlive this object

@@ -6,6 +6,8 @@
 #include <thread>
 
 #include "Service.h"
+#include "VeskCProtobuf/vesk_message.pb.h"
+#include "transport/Envelope.h"
 #include "transport/TCPAsioConnection.h"
 #include "transport/server/TCPAsioServer.h"
 
@@ -171,6 +173,28 @@ TEST(Connection, KeepsFramesWholeWhateverTheWayTheyAreSent) {
   client->requestTimed(7, {}, 20s);  // behind all the others
   EXPECT_EQ(checker.intact, kThreads * kMessages);
   EXPECT_EQ(checker.broken, 0);
+}
+
+TEST(Connection, CarriesALongEnvelopeInOneMessage) {
+  struct Parser : MessageObserver {
+    void onMessage(const std::shared_ptr<Connection>&, std::uint16_t, ByteView payload) override {
+      vesk::Message::LogMessage envelope;
+      const bool whole = envelope.ParseFromArray(payload.data(), static_cast<int>(payload.size()));
+      length.set_value(whole ? envelope.text().size() : 0);
+    }
+    std::promise<std::size_t> length;
+  } parser;
+
+  Service service;
+  const auto context = startedContext();
+  const auto client = service.connect(context);
+  service.diary.first(1);
+  service.diary.client(0)->addMessageObserver(1, &parser);
+  service.diary.client(0)->removeMessageObserver(1, &service.diary);
+  vesk::Message::LogMessage envelope;
+  envelope.set_text(std::string(100000, 'x'));
+  EXPECT_TRUE(vesk::SendEnvelope(*client, envelope, 20s));
+  EXPECT_EQ(parser.length.get_future().get(), 100000u);
 }
 
 TEST(Connection, GivesUpOnAPeerThatDoesNotRead) {

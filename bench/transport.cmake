@@ -1,0 +1,1 @@
+vesk_benchmark(transport LIBRARIES vesk_transport_server vesk_protocol)
