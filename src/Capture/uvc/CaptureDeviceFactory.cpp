@@ -4,6 +4,7 @@
 
 #include "Capture/device_characteristics/UsbIds.h"
 #include "Capture/uvc/DravikRig2CaptureDevice.h"
+#include "Capture/uvc/KvnCaptureDevice.h"
 #include "Capture/uvc/SorrelCaptureDevice.h"
 #include "Capture/uvc/Vesk2CaptureDevice.h"
 #include "log/Log.h"
@@ -16,6 +17,10 @@ std::shared_ptr<CaptureDevice> create_capture_device(const std::shared_ptr<camwr
   const auto is = [&](int32_t vendor, int32_t product) {
     return characteristics.vendor_id == vendor && characteristics.product_id == product;
   };
+  if (is(usb::kKvnVendor, usb::kKvnProduct)) {
+    VESK_LOG_INFO(console, "KVN detected");
+    return std::make_shared<KvnCaptureDevice>(cameras, characteristics, id);
+  }
   if (is(usb::kOv580Vendor, usb::kTq880Product)) {
     VESK_LOG_INFO(console, "TQ880 type device detected");
     return std::make_shared<SorrelCaptureDevice>(cameras, characteristics, id);
