@@ -11,6 +11,13 @@
 
 namespace vesk {
 
+/// The manifest of an archive with one model. `members` are further ones of the model, with its stages.
+inline std::string manifestOf(const std::string& id, const std::string& members,
+                              const std::string& modes = "\"hmd\"") {
+  return R"({"version": 2, "hardware": ["camera-x2"], "tracking_modes": [)" + modes +
+         R"(], "models": [{"id": ")" + id + R"(", "calibration_format": "kbrad4", )" + members + "}]}";
+}
+
 inline VeskResource makeResource(const std::string& type, const std::string& name, const std::string& data) {
   VeskResource resource;
   resource.type = type;
@@ -20,17 +27,20 @@ inline VeskResource makeResource(const std::string& type, const std::string& nam
   return resource;
 }
 
-inline VeskResource makeManifest(const std::string& text) {
-  return makeResource("metadata", "model-info.json", text);
-}
-
-inline std::string makeBundle(std::vector<VeskResource> resources) {
+/// The bytes of an archive.
+inline std::string makeBundle(const std::string& manifest, std::vector<VeskResource> files = {}) {
   VeskResourceFile list;
-  list.resources = std::move(resources);
+  list.resources = std::move(files);
+  if (!manifest.empty()) list.resources.push_back(makeResource("metadata", "model-info.json", manifest));
   list.UpdateSizes();
   std::ostringstream bundle;
   write_resource_file(bundle, list);
   return bundle.str();
+}
+
+inline void writeBundle(const std::string& path, const std::string& manifest,
+                        std::vector<VeskResource> files = {}) {
+  std::ofstream(path, std::ios::binary) << makeBundle(manifest, std::move(files));
 }
 
 }  // namespace vesk

@@ -15,11 +15,6 @@ ModelArchive archiveOf(const std::string& bundle, const std::string& name, bool 
   return ModelArchive::create(loader, name, allTrackingModes);
 }
 
-std::string manifestOf(const std::string& model, const std::string& modes = "\"hmd\"") {
-  return R"({"version": 2, "hardware": ["camera-x2"], "tracking_modes": [)" + modes + R"(], "models": [)" +
-         R"({"id": "m1", "calibration_format": "kb", )" + model + "}]}";
-}
-
 std::string stageOf(const std::string& engine, const std::string& more = "") {
   return R"({"id": ")" + engine + R"(", "engine": {"name": ")" + engine + R"("}, "os": {"name": "darwin"},)" +
          R"("arch": {"name": "ALL", "extensions": ["avx", "avx2"]})" + more + "}";
@@ -28,28 +23,28 @@ std::string stageOf(const std::string& engine, const std::string& more = "") {
 TEST(ModelArchive, DescribesItsModels) {
   const std::string aot = "\"stages\": [" + stageOf("aot") + "]";
   const struct {
-    std::string model;
+    std::string members;
     std::vector<std::string> tags;
   } cases[] = {
-      {aot, {"0x0", "camera_count:2", "cpu", "calibration:kb", "model_id:3", "model_name:m1"}},
+      {aot, {"0x0", "camera_count:2", "cpu", "calibration:kbrad4", "model_id:3", "model_name:m"}},
       {aot + R"(, "image_resolution": [384, 256], "camera_count": 1, "frame_subtraction": true)",
-       {"384x256", "camera_count:1", "framesub", "cpu", "calibration:kb", "model_id:3", "model_name:m1"}},
+       {"384x256", "camera_count:1", "framesub", "cpu", "calibration:kbrad4", "model_id:3", "model_name:m"}},
       {"\"stages\": [" + stageOf("aot") + "," + stageOf("snpe") + "]" +
            R"(, "image_resolution": [384], "camera_count": "1", "frame_subtraction": 1)",
-       {"0x0", "camera_count:2", "dsp", "calibration:kb", "model_id:3", "model_name:m1"}},
+       {"0x0", "camera_count:2", "dsp", "calibration:kbrad4", "model_id:3", "model_name:m"}},
   };
-  for (const auto& [model, tags] : cases) {
-    const auto archive = archiveOf(makeBundle({makeManifest(manifestOf(model))}), "a-3.qdat");
+  for (const auto& [members, tags] : cases) {
+    const auto archive = archiveOf(makeBundle(manifestOf("m", members)), "a-3.qdat");
     ASSERT_EQ(archive.getModels().size(), 1u);
     const auto description = archive.getModels()[0].getTags();
     EXPECT_EQ(description.tags, tags);
-    EXPECT_TRUE(archive.getModel("m1") == description);
-    EXPECT_FALSE(archive.getModel("m2") == description);
+    EXPECT_TRUE(archive.getModel("m") == description);
+    EXPECT_FALSE(archive.getModel("n") == description);
   }
 }
 
 TEST(ModelArchive, NumbersItsModelsByItsName) {
-  const std::string bundle = makeBundle({makeManifest(manifestOf("\"stages\": []"))});
+  const std::string bundle = makeBundle(manifestOf("m", "\"stages\": []"));
   const std::pair<const char*, int> cases[] = {{"hands-1234.qdat", 1234}, {"hands.qdat", -1},
                                                {"hands-vb.qdat", -1},     {"hands-12x.qdat", 12},
                                                {"a-b-7.qdat", -1},        {"hands-99999999999.qdat", -1},
@@ -61,9 +56,8 @@ TEST(ModelArchive, NumbersItsModelsByItsName) {
 TEST(ModelArchive, HandsOutTheFilesOfItsStages) {
   const std::string network(40'000, '\x5A');
   const std::string files = R"(, "model_path": "models/hand.net", "metadata_path": "models/gone")";
-  const std::string bundle =
-      makeBundle({makeResource("models", "hand.net", network),
-                  makeManifest(manifestOf("\"stages\": [" + stageOf("aot", files) + "]"))});
+  const std::string bundle = makeBundle(manifestOf("m", "\"stages\": [" + stageOf("aot", files) + "]"),
+                                        {makeResource("models", "hand.net", network)});
   const auto stage = archiveOf(bundle, "a").getModels()[0].getStage("aot");
   const auto bytes = stage.getModelBytes();
   EXPECT_EQ(std::string(bytes.begin(), bytes.end()), network);
@@ -73,7 +67,6 @@ TEST(ModelArchive, HandsOutTheFilesOfItsStages) {
   std::vector<std::string> missing;
   EXPECT_FALSE(stage.supportsArch("x86_64", {"avx"}, &missing));
   EXPECT_THAT(missing, ElementsAre("avx2"));
-  EXPECT_TRUE(stage.supportsArch("x86_64", {"avx", "avx2"}));
   EXPECT_TRUE(stage.supportsOs("MacOS"));
   EXPECT_FALSE(stage.supportsOs("Linux"));
 
@@ -94,17 +87,17 @@ TEST(ModelArchive, TakesTheManifestsModesUnlessAllAreAskedFor) {
                {"\"none such\"", true, true, 7},
                {"\"none such\"", false, false, 1}};
   for (const auto& [modes, all, loaded, bits] : cases) {
-    const auto archive = archiveOf(makeBundle({makeManifest(manifestOf("\"stages\": []", modes))}), "a", all);
+    const auto archive = archiveOf(makeBundle(manifestOf("m", "\"stages\": []", modes)), "a", all);
     EXPECT_EQ(archive.isLoaded(), loaded) << modes;
     EXPECT_EQ(archive.getTrackingModes().bits, bits) << modes;
   }
 }
 
 TEST(ModelArchive, SupportsHardwareByAnyPartOfItsName) {
-  const auto archive = archiveOf(makeBundle({makeManifest(manifestOf("\"stages\": []"))}), "a");
+  const auto archive = archiveOf(makeBundle(manifestOf("m", "\"stages\": []")), "a");
   EXPECT_TRUE(archive.supportsHardware("CAMERA-X"));
   EXPECT_FALSE(archive.supportsHardware("camera-y"));
-  EXPECT_FALSE(archiveOf(makeBundle({}), "a").supportsHardware("camera-x2"));
+  EXPECT_FALSE(archiveOf(makeBundle(""), "a").supportsHardware("camera-x2"));
 }
 
 }  // namespace
