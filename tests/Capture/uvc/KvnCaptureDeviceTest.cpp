@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
+#include <cstring>
 #include <optional>
 #include <thread>
 
@@ -132,6 +133,14 @@ TEST(KvnCaptureDevice, IsOpenWithAllItsSettingsOrNotAtAll) {
     EXPECT_EQ(it.camera->get_exposure(), 511'000u) << i;
     EXPECT_EQ(it.camera->get_gain(), 31) << i;
   }
+  it.camera->close();
+  it.plugged->intercept([](Access& access) {
+    const double narrow = 640;
+    if (access.write && access.number == camwright::CAP_PROP_FRAME_WIDTH)
+      std::memcpy(access.data.data(), &narrow, sizeof narrow);
+    return true;
+  });
+  EXPECT_FALSE(it.camera->open());
 }
 
 TEST(KvnCaptureDevice, WritesItsFirmwareWithItsOwnIdentity) {
