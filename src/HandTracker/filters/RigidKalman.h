@@ -9,9 +9,9 @@
 ///
 /// Constructed with its noise, reset once from a measured pose, then predicted and updated in turn. A plain
 /// value that belongs to one owner and one thread; nothing allocates. Positions are in millimetres here,
-/// angles in radians; angular velocities and small rotations are vectors in the world's frame. Numbers that
-/// aren't finite spread into the state. What the covariances given to the updates describe is the measured
-/// block itself, an orientation's a small rotation.
+/// angles in radians; angular velocities and small rotations are vectors in the world's frame. The noise of an
+/// update is the covariance of what was measured; an orientation's is that of a small rotation. Numbers that
+/// aren't finite spread into the state.
 class RigidKalman {
  public:
   using Seconds = std::chrono::duration<double>;

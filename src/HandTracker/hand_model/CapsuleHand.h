@@ -70,9 +70,10 @@ class CapsuleHand {
   Angles armAngles = Angles::Zero();
   double radiusFactor = 1;
   double lengthDivisor = 1;  ///< of every finger bone but the thumb's first
-  std::vector<double>
-      fingerLengthScales;                 ///< divisors of fingers 1 to 4; anything but four values is ignored
-  std::vector<Vector3> boneLengthScales;  ///< divisors of their bones; anything but one point is ignored
+  // Further divisors, for fingers 1 to 4 and for their bones. Lists without exactly four values, or one point,
+  // are ignored.
+  std::vector<double> fingerLengthScales;
+  std::vector<Vector3> boneLengthScales;
 
   // Solids.
   std::array<Capsoodle, kFingers> fingers;

@@ -1,11 +1,10 @@
-#include "HandTracker/hand_model/CapsuleHand.h"
-
 #include <gtest/gtest.h>
 
 #include <Eigen/Geometry>
 #include <limits>
 #include <sstream>
 
+#include "HandTracker/hand_model/CapsuleHand.h"
 #include "HandTracker/hand_model/PointPairStats.h"
 #include "RandomHands.h"
 #include "serialization/serializers.h"
@@ -42,6 +41,10 @@ TEST(HandJoints, GiveBackTheHandTheyCameFrom) {
     EXPECT_NEAR((fitted.basis - hand.basis).norm(), 0, 1e-5) << i;
     for (int f = 0; f < CapsuleHand::kFingers; ++f)
       EXPECT_NEAR((fitted.fingerAngles[f] - hand.fingerAngles[f]).norm(), 0, 1e-3) << i << ", finger " << f;
+    // Without the joints' single precision the angles come back exactly.
+    for (int f = 0; f < CapsuleHand::kFingers; ++f)
+      EXPECT_NEAR((fingerAnglesFromSolid(hand, f, hand.fingers[f]) - hand.fingerAngles[f]).norm(), 0, 1e-11)
+          << i;
     EXPECT_NEAR((fitted.armAngles - hand.armAngles).norm(), 0, 1e-4) << i;
   }
 }
