@@ -164,8 +164,7 @@ void CapsuleHand::placeArm() {
   const Vector3 across = along.cross(Vector3::UnitX()).cross(along).normalized();
   forearm.radius = scale * 20.5 * radiusFactor;
   forearm.setAxes(9 * scale * (basis * across), forearmLength() / 2 * (basis * along));
-  // The forearm ends a little behind the wrist point, on the way half between the hand's direction and its
-  // own.
+  // The forearm ends behind the wrist point, half way between the hand's direction and its own.
   const Vector3 behind = (along - Vector3::UnitZ()).normalized();
   forearm.center = wristPoint() - 20 * scale * (basis * behind) - forearm.halfAxisB;
 

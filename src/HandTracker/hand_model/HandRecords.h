@@ -83,7 +83,7 @@ struct HandSphere {
 HandSphere handSphere(const CapsuleHand& hand);
 
 /// The axes of a finger's metacarpal and of its three bones: each looks back along its bone with z and out of
-/// the back of the hand with y. A right hand's are mirrored.
+/// the back of the hand with y. A left hand's are mirrored.
 std::array<Eigen::Matrix3d, 4> boneBases(const CapsuleHand& hand, int finger);
 
 /// The rotation of a basis; of a mirrored one after its x axis is turned round.
