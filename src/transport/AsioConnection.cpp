@@ -11,8 +11,8 @@
 namespace ykt::net {
 namespace {
 
-constexpr std::size_t kMaxQueued =
-    Connection::kMaxPayload + sizeof(FrameHeader);  // the longest message just fits
+/// The longest message just fits.
+constexpr std::size_t kMaxQueued = Connection::kMaxPayload + sizeof(FrameHeader);
 
 }  // namespace
 
@@ -58,8 +58,7 @@ void AsioConnection<Stream>::adoptStream(asio::error_code& error) {
   if constexpr (std::is_same_v<Protocol, asio::ip::tcp>)
     stream_.set_option(asio::ip::tcp::no_delay(true), error);
   if (error) return;
-  // Also the test whether the peer is there: a local service whose queue of clients is full refuses without
-  // an error.
+  // Also the test whether the peer is there: a local server with too many waiting clients refuses silently.
   const auto peer = stream_.remote_endpoint(error);
   if (error) return;
 

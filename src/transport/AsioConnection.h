@@ -42,8 +42,7 @@ class AsioConnection : public Connection {
   void handleConnect(asio::error_code error);
   Stream& stream() { return stream_; }
 
-  /// Runs the body of a completion. An exception that leaves it ends the connection, then the io thread logs
-  /// it.
+  /// Runs the body of a completion. An exception ends the connection and is logged by the io thread.
   template <class Body>
   void guard(Body body) {
     const std::uint64_t session = session_;

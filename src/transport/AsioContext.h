@@ -36,8 +36,7 @@ class AsioContext {
   bool isIoThread() const;
   asio::io_context& ioContext();
 
-  /// Queues a task for the io thread, also when called there. While the context is stopped the task is
-  /// dropped: false.
+  /// Queues a task for the io thread, also when called there. False, and the task is gone, while stopped.
   template <class Task>
   bool post(Task&& task) {
     return ifRunning([&] { asio::post(ioContext(), std::forward<Task>(task)); });
@@ -50,9 +49,9 @@ class AsioContext {
   std::invoke_result_t<Task&> run(Task task) {
     if (isIoThread()) return task();
 
-    std::packaged_task<std::invoke_result_t<Task&>()> job(std::move(task));
-    auto result = job.get_future();
-    runOrPost([&job] { job(); });
+    const auto job = std::make_shared<std::packaged_task<std::invoke_result_t<Task&>()>>(std::move(task));
+    auto result = job->get_future();
+    runOrPost([job] { (*job)(); });
     return result.get();
   }
 

@@ -63,8 +63,7 @@ class BlockPool {
   std::vector<Block> free_;
 };
 
-/// Bytes in flight: a frame to send, or what a read has brought so far. Its block goes back to its pool by
-/// itself.
+/// Bytes in flight: a frame to send, or what a read has brought so far. Returns its block to the pool itself.
 class FrameBuffer {
  public:
   FrameBuffer() = default;

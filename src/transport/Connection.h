@@ -47,8 +47,7 @@ class ConnectStatusListener {
   ~ConnectStatusListener() = default;
 };
 
-/// A connection that carries typed messages both ways. Every message is one frame: 8 bytes of header, then
-/// the payload.
+/// Carries typed messages both ways. Each is one frame on the wire: 8 bytes of header, then the payload.
 ///
 /// Always owned by a shared pointer. Once connected it lives until it is closed, by either side, even when
 /// nobody else holds it; it may connect again afterwards with all its registrations. Everything may be called
@@ -75,8 +74,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   /// Sends a message without waiting for it to be written; false when not connected.
   bool send(std::uint16_t type, ByteView payload, std::uint8_t requestId = 0);
-  /// Sends a message and waits until it is written; false when it was not written whole. Throws on the io
-  /// thread.
+  /// Sends a message and waits until it is written; false when it was not, or not whole. Not for the io
+  /// thread, where it throws.
   bool sendSync(std::uint16_t type, ByteView payload, std::uint8_t requestId = 0);
   /// As `sendSync`, but a message that is not written in time ends the connection.
   bool sendTimed(std::uint16_t type, ByteView payload, std::chrono::milliseconds timeout,
@@ -84,8 +83,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   /// Asks the peer. The reply is empty when no answer can come.
   std::future<DataBuffer> request(std::uint16_t type, ByteView payload);
-  /// As `request`, waiting for the reply; empty when the time is up. Not for the io thread, which brings the
-  /// reply.
+  /// As `request`, but waits; empty when the time is up. Not for the io thread, which brings the reply.
   DataBuffer requestTimed(std::uint16_t type, ByteView payload, std::chrono::milliseconds timeout);
 
   /// Adds a receiver of the plain messages of a type; false when it is registered already.
@@ -96,8 +94,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool removeRequestHandler(std::uint16_t type);
 
   /// Moves a type's messages and requests from the io thread to the worker that is named by `key`; types with
-  /// the same key share it. While a type has a worker its receivers must outlive their removal until the
-  /// worker is idle: remove the worker first. They must not close the connection.
+  /// the same key share it. Receivers on a worker must not close the connection, and must not go away before
+  /// the worker of their type is removed.
   void setDispatchedObserver(std::uint16_t type, MessageObserver* key);
   void removeDispatchedObserver(std::uint16_t type);
   bool setDispatchedRequestHandler(std::uint16_t type, MessageObserver* handler, MessageObserver* key);
@@ -107,8 +105,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool addConnectStatusListener(ConnectStatusListener* listener);
   bool removeConnectStatusListener(ConnectStatusListener* listener);
 
-  /// For whoever brings the connection up, on the io thread. A frame with a longer payload ends the
-  /// connection.
+  /// The next four are for whoever brings the connection up, on the io thread.
+  /// A message with a longer payload ends the connection.
   void setMaxPayload(std::uint32_t bytes) { maxPayload_ = bytes; }
   /// The owner hears of a change at once, before the listeners.
   void setStatusListener(ConnectStatusListener* owner) { statusListener_ = owner; }
@@ -138,8 +136,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   /// Ends a pending request with its reply, or an empty one when none can come.
   void completeRequest(std::uint8_t requestId, ByteView reply = {});
-  /// Everything that follows the end of the stream: fails the requests, stops the workers, tells the
-  /// listeners.
+  /// What follows the end of the stream: fails the requests, stops the workers, tells the listeners.
   void disconnect();
 
   /// Changes whenever a stream of this connection opens or ends: tells what an earlier one has left behind.

@@ -16,8 +16,7 @@ enum class TransportMessageType : std::uint16_t {
   LastPart = 4,
 };
 
-/// Sends a wire message as the payload of one transport message, however long it is, and waits until it is
-/// written. Takes part in the rules of `ykt::net::Connection::sendTimed`.
+/// Sends a wire message whole, as the payload of one transport message. Otherwise as `Connection::sendTimed`.
 bool SendEnvelope(ykt::net::Connection& connection, const google::protobuf::MessageLite& envelope,
                   std::chrono::milliseconds timeout);
 

@@ -26,8 +26,7 @@ class Receivers {
     return std::find(all_.begin(), all_.end(), receiver) != all_.end();
   }
 
-  /// Who was there when something happened. Receivers come and go while it is told: ask `contains` before
-  /// each call.
+  /// Who is there now. Receivers come and go while they are told something: ask `contains` before each call.
   std::vector<Receiver*> all() const { return all_; }
 
  private:

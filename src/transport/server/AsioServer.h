@@ -45,8 +45,8 @@ class AsioServer : public Server {
     acceptor_->async_accept([this, server = this->weak_from_this(), acceptor = acceptor_](
                                 const asio::error_code& error, typename Protocol::socket socket) {
       const auto alive = server.lock();
-      if (alive && acceptor == acceptor_)
-        handleAccept(error, std::move(socket));  // else stopped in the meantime
+      if (!alive || acceptor != acceptor_) return;  // stopped in the meantime
+      handleAccept(error, std::move(socket));
     });
   }
 

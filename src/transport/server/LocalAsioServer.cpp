@@ -22,7 +22,7 @@ void prepareDirectory(const path& directory) {
   if (create_directories(directory)) permissions(directory, kReadable);
   if ((status(directory).permissions() & (perms::group_write | perms::others_write)) != perms::none)
     throw std::system_error(std::make_error_code(std::errc::operation_not_permitted),
-                            directory.string() + " is open to other users' files");
+                            "Other users can write to " + directory.string());
 }
 
 /// Removes the socket that a server has left behind when it ended without warning.
@@ -30,6 +30,8 @@ void removeStaleSocket(asio::io_context& io, const path& path) {
   if (!is_socket(path)) return;
   asio::error_code error;
   Socket probe(io, asio::local::stream_protocol());
+  CloseOnExec closeOnExec;
+  probe.io_control(closeOnExec);
   probe.non_blocking(true);
   probe.connect(path.string(), error);
   if (error == asio::error::connection_refused) remove(path);
@@ -64,7 +66,9 @@ void LocalAsioServer::listenAt(Acceptor& acceptor, const path& path) const {
   acceptor.open();
   CloseOnExec closeOnExec;
   acceptor.io_control(closeOnExec);
-  acceptor.bind(path.string());
+  asio::error_code error;
+  acceptor.bind(path.string(), error);
+  if (error) throw std::system_error(error, "Cannot listen on " + path.string());
   if (restrictAccess_) permissions(path, kConnectable);
   acceptor.listen();
 }

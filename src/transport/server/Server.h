@@ -41,8 +41,7 @@ class Server : public std::enable_shared_from_this<Server>, private ConnectStatu
   /// Removes a listener. Once this has returned on another thread, the listener is not called any more.
   bool removeListener(ServerListener* listener);
 
-  /// Opens the endpoint and accepts clients; nothing when running already. Throws when the endpoint cannot be
-  /// opened.
+  /// Opens the endpoint, or throws, and accepts clients. Nothing happens when it is running already.
   void start();
   /// Closes the endpoint and every connection, then waits until the listeners know. May be started again.
   void stop();
@@ -51,7 +50,6 @@ class Server : public std::enable_shared_from_this<Server>, private ConnectStatu
   virtual void startListening() = 0;
   virtual void stopListening() = 0;
 
-  bool running() const { return running_; }
   /// Announces the connection of a client and starts reading from it. Io thread.
   void addConnection(const std::shared_ptr<Connection>& connection);
 

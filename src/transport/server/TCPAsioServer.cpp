@@ -11,8 +11,7 @@ void TCPAsioServer::openListener(Acceptor& acceptor) {
   CloseOnExec closeOnExec;
   acceptor.io_control(closeOnExec);
   if (endpoint_.address().is_v6()) acceptor.set_option(asio::ip::v6_only(false));
-  acceptor.set_option(
-      Acceptor::reuse_address(true));  // the last clients' sockets may still linger on the port
+  acceptor.set_option(Acceptor::reuse_address(true));  // sockets of earlier clients may linger on the port
   acceptor.bind(endpoint_);
   acceptor.listen();
 }
