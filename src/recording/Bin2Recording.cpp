@@ -47,10 +47,9 @@ Bin2Recording::Bin2Recording(const std::string& path) {
       throw std::runtime_error("Failed to read metadata for frame: " + std::to_string(i));
     Frame frame = read_metadata(sample);
 
-    if (!file.read_next("vide", sample))
-      throw std::runtime_error("Failed to read image for frame: " + std::to_string(i));
     frame.image.create(static_cast<int>(rows), static_cast<int>(header.frame_width), CV_8UC1);
-    DecompressGrayJpeg(sample, frame.image);
+    if (!file.read_next("vide", sample) || !DecompressGrayJpeg(sample, frame.image))
+      throw std::runtime_error("Failed to read image for frame: " + std::to_string(i));
     frames.push_back(std::move(frame));
   }
 }

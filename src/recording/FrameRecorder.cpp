@@ -80,9 +80,10 @@ bool FrameRecorder::next(vesk::RecordedFrame& frame) {
 
 void FrameRecorder::fail(const std::exception& reason) {
   VESK_LOG_ERROR(console, "Recording failed: {}", reason.what());
+  std::deque<vesk::RecordedFrame> dropped;  // freed after the lock is given up
   const std::lock_guard lock(mutex_);
   failed_ = true;
-  queue_.clear();
+  queue_.swap(dropped);
   changed_.notify_all();
 }
 

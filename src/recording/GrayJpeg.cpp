@@ -84,11 +84,8 @@ struct Decompressor {
     jpeg_mem_src(&info, jpeg.data(), jpeg.size());
     jpeg_read_header(&info, TRUE);
     if (static_cast<int64_t>(info.image_width) != image.cols ||
-        static_cast<int64_t>(info.image_height) != image.rows) {
-      std::snprintf(errors.message, sizeof errors.message, "The picture has %u x %u pixels, not %d x %d",
-                    info.image_width, info.image_height, image.cols, image.rows);
+        static_cast<int64_t>(info.image_height) != image.rows)
       return false;
-    }
     info.out_color_space = JCS_GRAYSCALE;
     jpeg_start_decompress(&info);
     while (info.output_scanline < info.output_height) {
@@ -111,9 +108,8 @@ std::vector<uint8_t> CompressGrayJpeg(const uint8_t* pixels, uint32_t width, uin
   return {compressor.buffer, compressor.buffer + compressor.size};
 }
 
-void DecompressGrayJpeg(const std::vector<uint8_t>& jpeg, cv::Mat& image) {
-  Decompressor decompressor;
-  if (!decompressor.run(jpeg, image)) throw std::runtime_error(decompressor.errors.message);
+bool DecompressGrayJpeg(const std::vector<uint8_t>& jpeg, cv::Mat& image) {
+  return Decompressor().run(jpeg, image);
 }
 
 }  // namespace qm

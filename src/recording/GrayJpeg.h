@@ -4,12 +4,13 @@
 #include <opencv2/core.hpp>
 #include <vector>
 
-/// Grey pictures of 8 bits a pixel as JPEG. Any thread may call; failures throw.
+/// Grey pictures of 8 bits a pixel as JPEG. Any thread may call.
 namespace qm {
 
+/// Throws when no picture can have this size.
 std::vector<uint8_t> CompressGrayJpeg(const uint8_t* pixels, uint32_t width, uint32_t height);
 
-/// Fills the image. Throws when the picture is damaged or has another size.
-void DecompressGrayJpeg(const std::vector<uint8_t>& jpeg, cv::Mat& image);
+/// Fills the image. False when the picture is damaged or has another size.
+bool DecompressGrayJpeg(const std::vector<uint8_t>& jpeg, cv::Mat& image);
 
 }  // namespace qm

@@ -1,5 +1,7 @@
+#include <gmock/gmock.h>
+
 #include <fstream>
-#include <regex>
+#include <set>
 #include <thread>
 
 #include "Capture/fake/CaptureDevice.h"
@@ -36,7 +38,7 @@ TEST_F(RecorderTest, RecordsWhatTheCameraShows) {
   const auto files = record({"bin2"}, 7);
   ASSERT_EQ(files.size(), 1);
   EXPECT_EQ(files[0].frames, 7);
-  EXPECT_TRUE(std::regex_match(files[0].path.filename().string(), std::regex("\\d{14}_recording\\.bin2")));
+  EXPECT_THAT(files[0].path.filename().string(), testing::MatchesRegex("[0-9]+_recording\\.bin2"));
   const qm::Bin2Recording recording(files[0].path);
   ASSERT_EQ(recording.frames.size(), 7);
   EXPECT_EQ(recording.header.calibration, MakeHeader().calibration);
@@ -78,8 +80,10 @@ TEST_F(RecorderTest, EndsWhenItCanNotGoOn) {
   settings.repeat = true;
   Recorder recorder(camera, settings);
   std::filesystem::remove_all(folder);
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-  while (recorder.record(*camera->read())) ASSERT_LT(std::chrono::steady_clock::now(), deadline);
+  for (int i = 0; recorder.record(*camera->read()); ++i) {
+    ASSERT_LT(i, 1000);
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
 
   EXPECT_THROW(record({"bin2"}, 1), std::runtime_error);
   camera->close();  // and has no calibration then

@@ -12,9 +12,9 @@
 namespace vesk::fake {
 namespace {
 
-/// How long `read` takes to find that there is no frame, so that who asks again and again doesn't keep a core
-/// busy.
-constexpr std::chrono::milliseconds kNoFrame(10);
+/// How long it takes to find that the recording has ended, so that threads which ask again and again don't
+/// keep a core busy.
+constexpr std::chrono::milliseconds kNothingLeft(10);
 
 bool read_switch(const char* key) {
   auto file = ResourceManager::OpenHandTrackerConfig();
@@ -62,7 +62,7 @@ std::shared_ptr<ImageFrame> CaptureDevice::read() {
   if (next_frame_ == recording_.frames.size() && settings_.looping) next_frame_ = 0;
   if (next_frame_ == recording_.frames.size()) {
     show({});
-    std::this_thread::sleep_for(kNoFrame);
+    std::this_thread::sleep_for(kNothingLeft);
     return nullptr;
   }
 
@@ -174,7 +174,10 @@ void CaptureDevice::transform_changed() {
 std::optional<ImuSample> CaptureDevice::get_imu_sample() {
   if (!open_) return std::nullopt;
   auto delivery = imu_.next_sample();
-  if (!delivery) return std::nullopt;
+  if (!delivery) {
+    std::this_thread::sleep_for(kNothingLeft);
+    return std::nullopt;
+  }
   if (!settings_.fast_playback) imu_pacer_.wait(delivery->interval);
   delivery->sample.host_time = GetNowMicroseconds();
   return delivery->sample;

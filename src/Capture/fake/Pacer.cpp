@@ -6,8 +6,9 @@ namespace vesk::fake {
 
 void Pacer::wait(std::chrono::duration<double> interval) {
   using Clock = std::chrono::steady_clock;
-  // A damaged time stamp may stand for ages, which no clock could add.
-  const auto bounded = std::min<std::chrono::duration<double>>(interval, std::chrono::hours(1));
+  // A damaged time stamp may stand for ages, and whoever delivers may want to stop without closing the
+  // device.
+  const auto bounded = std::min<std::chrono::duration<double>>(interval, std::chrono::seconds(1));
 
   std::unique_lock lock(mutex_);
   if (last_delivery_) {

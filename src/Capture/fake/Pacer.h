@@ -10,7 +10,8 @@ namespace vesk::fake {
 /// Spaces deliveries as they were recorded. One thread delivers, any thread may stop it.
 class Pacer {
  public:
-  /// Returns when `interval` has passed since the last delivery, or at once when there was none.
+  /// Returns when `interval` has passed since the last delivery, or at once when there was none. Never takes
+  /// longer than a second.
   void wait(std::chrono::duration<double> interval);
 
   /// Ends a wait; the next delivery is the first again.

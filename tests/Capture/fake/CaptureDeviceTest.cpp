@@ -96,12 +96,14 @@ TEST_F(PlaybackTest, KeepsThePaceOfTheRecording) {
 
     // Closing ends a wait, and the first frame after it is there at once.
     device.set_fps(0.01);
+    const auto start = Clock::now();
     std::thread closer([&] {
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
       device.close();
     });
     device.read();
     closer.join();
+    EXPECT_LT(Clock::now() - start, std::chrono::milliseconds(900));
     device.open();
     EXPECT_NE(device.read(), nullptr);
   }
@@ -170,6 +172,17 @@ TEST_F(PlaybackTest, MovesTheCamerasAsRecorded) {
     const Matrix4 expected = calibration == rig ? Matrix4(device.get_head_pose()) : where;
     EXPECT_EQ(device.get_calibration()->get_extrinsic_matrix(1), expected);
   }
+}
+
+TEST(Playback, HasADefaultRecording) {
+  ResourceManager::SetUserAccessibleDirectory(VESK_DATA);
+  CaptureDevice device(1, makeDefaultFakeDeviceConfig());
+  device.open();
+  EXPECT_EQ(device.get_calibration_type(), "vesk");
+  EXPECT_EQ(device.get_image_size(), (ImageResolution{384, 384}));
+  const auto frame = device.read();
+  EXPECT_FALSE(frame->dark);
+  EXPECT_GT(cv::mean(frame->matrix)[0], 20);
 }
 
 TEST_F(PlaybackTest, RefusesWhatItCanNotPlay) {

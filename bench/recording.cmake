@@ -1,0 +1,1 @@
+vesk_benchmark(recording LIBRARIES vesk_calibration vesk_fake_capture vesk_recording vesk_resource_manager vesk_utility)
