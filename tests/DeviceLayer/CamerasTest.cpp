@@ -8,6 +8,7 @@
 #include <condition_variable>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <set>
 
 #include "Calibration/Calibration.h"
@@ -45,10 +46,11 @@ class CamerasTest : public testing::Test, public DeviceUpdateListener {
     });
   }
   ~CamerasTest() override {
-    layer.reset();
     std::filesystem::remove_all(folder);
     std::filesystem::remove(rig_file);
   }
+
+  void TearDown() override { layer.reset(); }  // while there still is a listener
 
   void start() {
     layer = std::make_unique<DeviceLayer>();
@@ -230,8 +232,12 @@ TEST_F(CamerasTest, AreReadyOrClosedWhateverStepOfOpeningFails) {
       const Settings settings = Settings::of(model, name + "-" + std::to_string(failing));
       SCOPED_TRACE(settings.path);
       const auto camera = cameras->plug(settings);
-      int step = 0;
-      camera->intercept([&](Access&) { return ++step != failing; });
+      std::atomic<int> step = 0, attempts = 0;
+      camera->intercept([&](Access& access) {
+        attempts += access.target == Access::Open;
+        return ++step != failing;
+      });
+      layer->NotifyDeviceHasChanged();
       layer->NotifyDeviceHasChanged();
       camera->intercept({});
 
@@ -239,13 +245,10 @@ TEST_F(CamerasTest, AreReadyOrClosedWhateverStepOfOpeningFails) {
       if (failing == 0) {
         all = given;
         steps = step;
-      } else if (device(settings)) {  // it can do without what was refused
-        EXPECT_GE(given.size() + 1, all.size());
-        EXPECT_TRUE(std::includes(all.begin(), all.end(), given.begin(), given.end()));
-      } else {
-        layer->NotifyDeviceHasChanged();
-        EXPECT_EQ(Given(*camera), all);
       }
+      std::vector<std::pair<int, int>> missing;
+      std::set_difference(all.begin(), all.end(), given.begin(), given.end(), std::back_inserter(missing));
+      EXPECT_LE(missing.size(), attempts == 1 ? 1u : 0u);  // it may do without what was refused
       EXPECT_TRUE(device(settings) && device(settings)->read());
       EXPECT_TRUE(device(neighbour) == other && other->is_open());
       camera->unplug();
