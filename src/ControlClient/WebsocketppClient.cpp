@@ -20,6 +20,8 @@ using std::chrono::milliseconds;
 /// thread.
 [[maybe_unused]] const auto kByteOrderIsKnown = websocketpp::lib::net::_htonll(0);
 
+}  // namespace
+
 /// Has two threads: the network thread runs the endpoint, the connection thread decides when to connect.
 /// There is one attempt or connection at a time, so every event is about the current one.
 class WebsocketppClient : public SocketClient {
@@ -186,8 +188,6 @@ bool WebsocketppClient::Send(const std::string& text) {
   if (error) VESK_LOG_ERROR(console, "ControlPanel send error: {}", error.message());
   return !error;
 }
-
-}  // namespace
 
 std::unique_ptr<SocketClient> CreateSocketClient(std::optional<std::string> ip,
                                                  std::optional<std::string> port) {

@@ -20,7 +20,11 @@ std::string StreamPayloadEncoder::image(const cv::Mat& image) {
   payload += kImage;
   append(payload, image.cols);
   append(payload, image.rows);
-  for (int row = 0; row < image.rows; ++row) payload.append(image.ptr<char>(row), image.cols);
+  if (image.isContinuous()) {
+    payload.append(image.ptr<char>(), image.total());
+  } else {
+    for (int row = 0; row < image.rows; ++row) payload.append(image.ptr<char>(row), image.cols);
+  }
   return payload;
 }
 

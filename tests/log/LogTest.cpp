@@ -131,6 +131,16 @@ TEST_F(LogTest, KeepsTheNewestLinesOfAllCategories) {
   EXPECT_THAT(kept, HasSubstr("[stats] [info] newest"));
 }
 
+TEST_F(LogTest, TellsApplicationsOnlyOfTrouble) {
+  testing::internal::CaptureStdout();
+  veskc_logger().info("Connected");
+  veskc_logger().warn("Lost");
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "[VeskC] [warning] Lost\n");
+  EXPECT_THAT(read("veskc_log.txt"),
+              testing::MatchesRegex(
+                  R"(\[[0-9:]+\] \[VeskC\] \[info\] Connected.\[[0-9:]+\] \[VeskC\] \[warning\] Lost.)"));
+}
+
 TEST_F(LogTest, LivesBesideTheLoggersOfTheApplication) {
   const auto application = spdlog::stdout_logger_mt("console");
   const std::string plugin = std::filesystem::relative(LOG_PLUGIN);

@@ -1,0 +1,1 @@
+vesk_benchmark(control_channel LIBRARIES vesk_streaming vesk_control_client)
