@@ -57,13 +57,19 @@ std::shared_ptr<Calibration> MakeRadialCalibration(const ImageResolution& size,
 
 }  // namespace
 
-std::shared_ptr<Calibration> OV580CaptureDevice::calculate_calibration(bool half_horizontal) {
+SerializedCalibration OV580CaptureDevice::read_calibration_record() {
   const auto stored = camera_->get_opaque_calibration();
   SerializedCalibration record;
   if (!stored || stored->size() < sizeof record) throw std::runtime_error("Bad calibration");
-  std::memcpy(&record, stored->data(), sizeof record);
+  std::memcpy(static_cast<void*>(&record), stored->data(), sizeof record);
+  return record;
+}
 
+std::shared_ptr<Calibration> OV580CaptureDevice::calculate_calibration(const SerializedCalibration& record,
+                                                                       bool half_horizontal) {
   const ImageResolution size = get_image_size();
+  if (size.width == 0 || size.height == 0)
+    throw std::runtime_error("The camera doesn't tell the size of its images");
   switch (record.version) {
     case 0:
     case 2:

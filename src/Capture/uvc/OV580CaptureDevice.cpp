@@ -71,9 +71,8 @@ void OV580CaptureDevice::query_serial_number() {
     throw std::runtime_error("No device serial number available");
 }
 
-void OV580CaptureDevice::require_current_firmware() {
+void OV580CaptureDevice::require_current_firmware(const std::string& contained) const {
   if (platform::EnvironmentVariable("OSTREL_DISABLE_FIRMWARE_UPDATE")) return;
-  const std::string contained = get_firmware_version();
   const std::string required = firmware_file_version();
   if (contained != "UNKNOWN" && SemVersion(contained) < SemVersion(required))
     throw firmware_out_of_date(contained, required);

@@ -96,9 +96,9 @@ class OV580CaptureDevice : public CaptureDevice {
   // Steps of `prepare`. They throw when the camera refuses what no other step makes good.
 
   void query_serial_number();
-  /// Throws `firmware_out_of_date` for firmware older than the model's bundle, unless
+  /// Throws `firmware_out_of_date` for a version older than the model's bundle, unless
   /// OSTREL_DISABLE_FIRMWARE_UPDATE is set.
-  void require_current_firmware();
+  void require_current_firmware(const std::string& contained) const;
   /// Reads how finely the camera divides its LED pulses.
   void query_pulse_width_resolution();
   void query_led_pulse_range();
@@ -133,9 +133,12 @@ class OV580CaptureDevice : public CaptureDevice {
 
   // Calibration.
 
-  /// From the record that the open camera stores. Uses the image offsets of the last frame when the record is
-  /// of an older form. `half_horizontal` fits it to images of half the width. Throws for an unknown record.
-  std::shared_ptr<Calibration> calculate_calibration(bool half_horizontal);
+  /// As the camera stores it. Throws when the camera doesn't tell.
+  SerializedCalibration read_calibration_record();
+  /// Uses the image offsets of the last frame when the record is of an older form. `half_horizontal` fits it
+  /// to images of half the width. Throws for an unknown record.
+  std::shared_ptr<Calibration> calculate_calibration(const SerializedCalibration& record,
+                                                     bool half_horizontal);
   /// Replaces the calibration, turned first when the camera is mounted upside down.
   void install_calibration(std::shared_ptr<Calibration> calibration);
   std::shared_ptr<Calibration> device_calibration() const;

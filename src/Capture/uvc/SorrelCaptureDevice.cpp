@@ -56,7 +56,7 @@ SorrelCaptureDevice::~SorrelCaptureDevice() {
 
 void SorrelCaptureDevice::prepare() {
   query_serial_number();
-  require_current_firmware();
+  require_current_firmware(get_firmware_version());
   query_pulse_width_resolution();
   camera_->set(camwright::CAP_PROP_DEVICE_IDENTIFIER, 1);
   set_resolution_by_usb_speed();
@@ -66,7 +66,7 @@ void SorrelCaptureDevice::prepare() {
         console,
         "Read failed. Assuming zero image offsets, hand alignment for TQ880 or 6Wz might be degraded.");
   }
-  install_calibration(calculate_calibration(false));
+  install_calibration(calculate_calibration(read_calibration_record(), false));
   populate_model_string();
   if (use_current_sorrel_settings_) return;
 

@@ -52,22 +52,25 @@ Vesk2CaptureDevice::~Vesk2CaptureDevice() {
 void Vesk2CaptureDevice::prepare() {
   const Config config(ResourceManager::HandTrackerConfigPath());
   query_serial_number();
-  ambient_firmware_ = get_firmware_version() == kAmbientFirmware;
+  const std::string firmware = get_firmware_version();
+  ambient_firmware_ = firmware == kAmbientFirmware;
   expected_gain_ = std::nullopt;
   auto_exposure_.reset();
-  choose_images(config);
+  const SerializedCalibration record = read_calibration_record();
+  choose_images(record, config);
   if (images_ == Images::Turned) {
     VESK_LOG_INFO(console, "Vesk Sensor 2 with a Vesk Calibration");
   } else if (ambient_firmware_) {
     VESK_LOG_WARN(console, "Firmware updates for Vesk2 have been disabled for this special version {}",
                   kAmbientFirmware);
   } else {
-    require_current_firmware();
+    require_current_firmware(firmware);
   }
 
   query_pulse_width_resolution();
   write_device_identifier();
   set_resolution_by_usb_speed(config.get("resolution_fps_from_device", false));
+  calibrate(record);
   query_led_pulse_range();
   if (!read_image_offsets()) VESK_LOG_INFO(console, "Read failed. Assuming zero image offsets.");
   set_isp_enabled(config.get("isp_enabled", true));
@@ -84,9 +87,9 @@ void Vesk2CaptureDevice::prepare() {
   }
 }
 
-void Vesk2CaptureDevice::choose_images(const Config& config) {
+void Vesk2CaptureDevice::choose_images(const SerializedCalibration& record, const Config& config) {
   images_ = Images::AsStreamed;
-  if (has_legacy_calibration()) {
+  if (record.version == 0) {
     images_ = Images::Turned;
   } else if (config.get("vesk2_force_vesk_calibration", false)) {
     images_ = Images::Undistorted;
@@ -120,11 +123,6 @@ void Vesk2CaptureDevice::set_resolution_by_usb_speed(bool from_device) {
   if (full_resolution_) stream = {1024, 1024, 88};
   configure_stream(stream);
 
-  const bool undistorted = images_ == Images::Undistorted;
-  const std::shared_ptr<Calibration> calibration = calculate_calibration(undistorted && usb2);
-  if (undistorted) undistort_images(*calibration);
-  install_calibration(calibration);
-
   if (!usb2) return;
   const std::string warning =
       "Hand tracking quality is reduced because the camera is connected via USB 2.0. Connect via USB 3.0 for "
@@ -133,12 +131,17 @@ void Vesk2CaptureDevice::set_resolution_by_usb_speed(bool from_device) {
   Notify(warning, false);
 }
 
-void Vesk2CaptureDevice::undistort_images(const Calibration& calibration) {
-  const auto* radial = dynamic_cast<const qm::KbRad4*>(&calibration);
-  if (!radial)
-    throw std::runtime_error("Attempting to run Vesk Sensor 2 as sorrel with non-KbRad4 Calibration");
-  fitted_calibration_ = fit_legacy_calibration(static_cast<float>(radial->get_baseline()) / 1000);
-  install_stereographic_maps(radial->get_stereographic_map(0), radial->get_stereographic_map(1));
+void Vesk2CaptureDevice::calibrate(const SerializedCalibration& record) {
+  const bool undistorted = images_ == Images::Undistorted;
+  const auto calibration = calculate_calibration(record, undistorted && usb_speed_ == 2);
+  if (undistorted) {
+    const auto* radial = dynamic_cast<const qm::KbRad4*>(calibration.get());
+    if (!radial)
+      throw std::runtime_error("Attempting to run Vesk Sensor 2 as sorrel with non-KbRad4 Calibration");
+    fitted_calibration_ = fit_legacy_calibration(static_cast<float>(radial->get_baseline()) / 1000);
+    install_stereographic_maps(radial->get_stereographic_map(0), radial->get_stereographic_map(1));
+  }
+  install_calibration(calibration);
 }
 
 void Vesk2CaptureDevice::start_auto_exposure(const Config& config) {

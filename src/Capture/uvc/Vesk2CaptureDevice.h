@@ -64,10 +64,10 @@ class Vesk2CaptureDevice : public OV580CaptureDevice {
     Undistorted,  ///< into the stereographic view of the older cameras
   };
 
-  void choose_images(const Config& config);
+  void choose_images(const SerializedCalibration& record, const Config& config);
   void write_device_identifier();
   void set_resolution_by_usb_speed(bool from_device);
-  void undistort_images(const Calibration& calibration);
+  void calibrate(const SerializedCalibration& record);
   void start_auto_exposure(const Config& config);
   void set_fine_gain(uint8_t fine_gain);
 

@@ -1,12 +1,14 @@
 #pragma once
 
-#include <gtest/gtest.h>
+#include <fmt/format.h>
+#include <gmock/gmock.h>
 #include <stdlib.h>
 
 #include <filesystem>
 #include <fstream>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "Capture/camwright/Simulation.h"
 #include "Capture/uvc/DravikRig2CaptureDevice.h"
@@ -50,6 +52,25 @@ class WithCameras : public testing::Test {
     }
   }
   std::shared_ptr<OV580CaptureDevice> plug(Model model) { return plug(Settings::of(model)); }
+
+  /// What the camera has accepted since the last call: "15=132" for a property, "vesk 3: 02" for a selector
+  /// and its bytes without the zeros at the end.
+  std::vector<std::string> written() const {
+    std::vector<std::string> lines;
+    for (Access& access : simulated->take_journal()) {
+      if (access.target < Access::VeskUnit) {
+        lines.push_back(fmt::format("{}={}", access.number, access.value()));
+        continue;
+      }
+      auto& data = access.data;
+      while (data.size() > 1 && data.back() == 0) data.pop_back();
+      const char* unit = access.target == Access::VeskUnit  ? "vesk"
+                         : access.target == Access::OvtUnit ? "ovt"
+                                                            : "qm";
+      lines.push_back(fmt::format("{} {}: {:02x}", unit, access.number, fmt::join(data, " ")));
+    }
+    return lines;
+  }
 
   std::shared_ptr<camwright::simulation::Backend> cameras =
       std::make_shared<camwright::simulation::Backend>();

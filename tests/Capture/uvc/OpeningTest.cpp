@@ -1,4 +1,8 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
+
+#include <atomic>
+#include <thread>
 
 #include "Calibration/Calibration.h"
 #include "Cameras.h"
@@ -116,6 +120,86 @@ TEST_F(Opening, GivesEveryModelItsFramesAndCalibration) {
     EXPECT_EQ((ImageResolution{uint64_t(frame->width()), uint64_t(frame->height())}), expected.frame);
     EXPECT_THAT(frame->camera_offsets, ElementsAre(6, 2, -4, -8));
     EXPECT_FALSE(frame->dark);
+  }
+}
+
+/// Whatever a camera refuses once, it ends up ready for use or closed, and the next attempt succeeds.
+TEST_F(Opening, NeverLeavesACameraHalfPrepared) {
+  const auto describe = [](OV580CaptureDevice& camera) {
+    const auto frame = camera.read();
+    const auto calibration = camera.get_calibration();
+    return fmt::format("{} {} {} {}x{} {:.0f} {} {:x}", camera.get_device_type(), camera.get_serial_number(),
+                       calibration->get_type_name(), frame ? frame->width() : 0, frame ? frame->height() : 0,
+                       camera.get_fps(), camera.is_valid_fps(30), fmt::join(calibration->to_blob().data, ""));
+  };
+  const struct {
+    Model model;
+    int calibration_version;
+  } cases[] = {{Model::Tq880, 3}, {Model::Vesk2, 3}, {Model::Vesk2, 0}, {Model::DravikRig2, 3}};
+  for (const auto& [model, calibration_version] : cases) {
+    Settings settings = Settings::of(model, model == Model::DravikRig2 ? rig_serial_ : "");
+    settings.calibration_version = calibration_version;
+    settings.firmware = calibration_version == 0 ? "3.8.6" : "3.8.7";
+    cameras = std::make_shared<camwright::simulation::Backend>();
+    const auto camera = plug(settings);
+    int steps = 0;
+    simulated->intercept([&](Access&) { return ++steps > 0; });
+    ASSERT_TRUE(camera->open());
+    simulated->intercept({});
+    const std::string expected = describe(*camera);
+
+    for (int refused = 1; refused <= steps; ++refused) {
+      camera->close();
+      int step = 0;
+      std::string what;
+      simulated->intercept([&](Access& access) {
+        if (++step != refused) return true;
+        what = fmt::format("model {}, target {}, number {}", int(model), int(access.target), access.number);
+        return false;
+      });
+      const bool opened = camera->open();
+      simulated->intercept({});
+      EXPECT_EQ(camera->is_open(), opened) << what;
+      if (!opened) {
+        ASSERT_TRUE(camera->open()) << what;
+      }
+      EXPECT_EQ(describe(*camera), expected) << what;
+    }
+  }
+}
+
+TEST_F(Opening, ServesManyThreadsUntilItIsUnplugged) {
+  for (const Model model : {Model::Tq880, Model::Vesk2}) {
+    const auto camera = plug(model);
+    ASSERT_TRUE(camera->open());
+    camera->OpenImu();
+    std::atomic<int> frames = 0;
+    std::thread reader([&] {
+      while (camera->is_open()) frames += camera->read() != nullptr;
+    });
+    std::thread controls([&] {
+      for (int i = 0; camera->is_open(); ++i) {
+        camera->set_exposure(100'000 + i * 1000, false);
+        camera->set_led_pulse_width(100'000 + i * 1000);
+        camera->set_isp_enabled(i % 2);
+        camera->set_fps(i % 2 ? 60 : 90);
+        camera->get_imu_sample();
+        camera->get_fps() + camera->get_gain() + camera->get_exposure();
+      }
+    });
+    std::thread mount([&] {
+      for (int i = 0; camera->is_open(); ++i) {
+        camera->set_camera_orientation(i % 2 ? CameraOrientation::FixedInverted
+                                             : CameraOrientation::FixedNormal);
+        EXPECT_TRUE(camera->get_calibration());
+      }
+    });
+    while (frames < 5) std::this_thread::yield();
+    simulated->unplug();
+    for (std::thread* thread : {&reader, &controls, &mount}) thread->join();
+    EXPECT_FALSE(camera->read());
+    EXPECT_FALSE(camera->set_fps(60));
+    EXPECT_FALSE(camera->open());
   }
 }
 
