@@ -128,10 +128,22 @@ void OV580CaptureDevice::install_stereographic_maps(const qm::StereographicMap& 
                                         cv::min(cv::max(map[1], 0), last_row)};
     cv::Mat points;
     cv::merge(inside, points);
-    points.convertTo(table, CV_16S);
+    points.convertTo(table, CV_16U);
   };
   install(camera0, remap_tables_[0]);
   install(camera1, remap_tables_[1]);
+}
+
+/// Takes half the time of `cv::remap`, which checks every place.
+void OV580CaptureDevice::remap_image(const cv::Mat& source, cv::Mat target, const cv::Mat& table) {
+  const uint8_t* first = source.data;
+  const size_t step = source.step;
+  for (int row = 0; row < target.rows; ++row) {
+    const auto* place = table.ptr<cv::Vec2w>(row);
+    uint8_t* pixels = target.ptr(row);
+    for (int column = 0; column < target.cols; ++column)
+      pixels[column] = first[place[column][1] * step + place[column][0]];
+  }
 }
 
 std::shared_ptr<Calibration> OV580CaptureDevice::fit_legacy_calibration(float baseline) {

@@ -146,6 +146,8 @@ class OV580CaptureDevice : public CaptureDevice {
   // Host-side undistortion to the images of the legacy cameras, 384 x 384 each.
 
   void install_stereographic_maps(const qm::StereographicMap& camera0, const qm::StereographicMap& camera1);
+  /// Fills the target with the pixels that the table names. All of them must lie in the source.
+  static void remap_image(const cv::Mat& source, cv::Mat target, const cv::Mat& table);
   /// Describes remapped images. The baseline is in millimetres.
   static std::shared_ptr<Calibration> fit_legacy_calibration(float baseline);
 
@@ -157,7 +159,7 @@ class OV580CaptureDevice : public CaptureDevice {
   double pulse_width_resolution_ = 0;  ///< device units per nanosecond
   uint64_t min_led_pulse_width_ = 96'000;
   uint64_t max_led_pulse_width_ = 96'000;
-  std::array<cv::Mat, 2> remap_tables_;  ///< per camera: x and y of each target pixel, for `cv::remap`
+  std::array<cv::Mat, 2> remap_tables_;  ///< per camera: x and y of each target pixel, in 16 bits each
 
   // In nanoseconds.
   std::atomic<int64_t> exposure_ = 0;

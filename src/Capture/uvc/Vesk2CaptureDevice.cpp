@@ -217,8 +217,8 @@ cv::Mat Vesk2CaptureDevice::undistort(const cv::Mat& image) const {
   if (image.cols < size.width || image.rows < 2 * size.height) return {};
   const cv::Mat frame = OldFrame();
   for (const int camera : {0, 1}) {
-    cv::remap(image(cv::Rect({0, camera * size.height}, size)), OldImage(frame, camera),
-              remap_tables_[camera], {}, cv::INTER_NEAREST);
+    remap_image(image(cv::Rect({0, camera * size.height}, size)), OldImage(frame, camera),
+                remap_tables_[camera]);
   }
   return frame;
 }

@@ -29,6 +29,7 @@ class WithCameras : public testing::Test {
     std::string pattern = testing::TempDir() + "uvc.XXXXXX";
     folder_ = mkdtemp(pattern.data());
     ResourceManager::SetUserAccessibleDirectory(folder_);
+    cv::setNumThreads(0);  // the thread sanitizer misjudges OpenCV's own
   }
   ~WithCameras() override { std::filesystem::remove_all(folder_); }
 

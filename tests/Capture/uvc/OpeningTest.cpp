@@ -184,7 +184,7 @@ TEST_F(Opening, ServesManyThreadsUntilItIsUnplugged) {
         camera->set_isp_enabled(i % 2);
         camera->set_fps(i % 2 ? 60 : 90);
         camera->get_imu_sample();
-        camera->get_fps() + camera->get_gain() + camera->get_exposure();
+        EXPECT_GE(camera->get_fps() + camera->get_gain(), 0);
       }
     });
     std::thread mount([&] {

@@ -1,0 +1,1 @@
+vesk_benchmark(camera_frames LIBRARIES vesk_uvc)
