@@ -139,11 +139,6 @@ void CaptureDevice::set_on_release_callback(std::function<void()> callback) {
 
 void CaptureDevice::clear_on_release_callback() { on_release_ = nullptr; }
 
-bool CaptureDevice::has_legacy_calibration() const {
-  const auto record = camera_->get_opaque_calibration();
-  return record && record->size() > 2 && record->data()[2] == 0;
-}
-
 std::string get_device_id(const std::shared_ptr<CaptureDevice>& device) { return device->get_id(); }
 
 std::string format_firmware_version(uint32_t version) {

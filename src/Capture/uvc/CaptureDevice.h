@@ -78,9 +78,6 @@ class CaptureDevice : public vesk::CaptureDevice {
   /// The path on which the camera sits.
   std::string get_id() const { return id_; }
 
-  /// Whether the open camera stores its calibration in the oldest form.
-  bool has_legacy_calibration() const;
-
  protected:
   const std::unique_ptr<camwright::VideoCapture> camera_;
   const CaptureDeviceCharacteristics characteristics_;

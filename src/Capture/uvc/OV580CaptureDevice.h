@@ -102,7 +102,7 @@ class OV580CaptureDevice : public CaptureDevice {
   /// Reads how finely the camera divides its LED pulses.
   void query_pulse_width_resolution();
   void query_led_pulse_range();
-  /// What the camera offers on a USB 2 link, then on a USB 3 link. The fallback, when it doesn't tell.
+  /// What the camera offers at this USB speed; the fallback when it doesn't tell.
   StreamConfiguration query_stream_configuration(int usb_speed, const StreamConfiguration& fallback);
   /// Streams both images side by side. The rate also becomes the highest one that `is_valid_fps` accepts.
   void configure_stream(const StreamConfiguration& configuration);

@@ -26,12 +26,8 @@ cv::Mat OldImage(const cv::Mat& frame, int camera) {
   return frame.rowRange(camera * kOldImageSize, (camera + 1) * kOldImageSize);
 }
 
-/// Whole degrees. Below zero, the high byte counts down from 256 in steps that end at 192.
-float Temperature(uint8_t low, uint8_t high) {
-  constexpr int kLowest = 0xC000;
-  const int word = high << 8 | low;
-  return static_cast<float>(high > 192 ? (word - kLowest) / -256 : high);
-}
+/// Whole degrees; 193 stands for -1, 194 for -2 and so on.
+float Temperature(uint8_t code) { return static_cast<float>(code > 192 ? 192 - code : code); }
 
 }  // namespace
 
@@ -177,7 +173,7 @@ std::shared_ptr<ImageFrame> Vesk2CaptureDevice::read() {
     }
   }
   const std::optional<uint32_t> expected = expected_gain_;
-  if (expected && *expected != metadata->gain && !ambient_firmware_) {
+  if (expected && *expected != metadata->gain) {
     VESK_LOG_WARN(console, "The gain has changed from {} to {} indicating that the Vesk 2 was reopened",
                   *expected, metadata->gain);
     set_isp_enabled(isp_enabled_);
@@ -266,7 +262,7 @@ std::vector<float> Vesk2CaptureDevice::get_temperatures() {
   std::array<uint8_t, 4> bytes{};
   if (camera_->get_xu(camwright::QM_XU::Temperatures, bytes.data(), bytes.size()) != HandlerResult::Success)
     return {};
-  return {Temperature(bytes[0], bytes[1]), Temperature(bytes[2], bytes[3])};
+  return {Temperature(bytes[1]), Temperature(bytes[3])};  // the other bytes are fractions
 }
 
 ImageResolution Vesk2CaptureDevice::get_resolution() const {

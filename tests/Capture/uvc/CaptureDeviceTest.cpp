@@ -75,7 +75,6 @@ TEST_F(CaptureDeviceTest, OpensTheCameraAtItsPathWhateverElseIsAttached) {
   EXPECT_NEAR(camera->get_fps(), 90, 0.01);
   EXPECT_EQ(camera->get_resolution(), (ImageResolution{384, 768}));
   EXPECT_EQ(camera->get_image_size(), (ImageResolution{384, 384}));
-  EXPECT_FALSE(camera->has_legacy_calibration());
 
   EXPECT_FALSE(camera_at(Settings::of(Model::Vesk2).path)->open());
 }

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <thread>
+#include <tuple>
 
 #include "Calibration/Calibration.h"
 #include "Cameras.h"
@@ -165,6 +166,21 @@ TEST_F(Opening, NeverLeavesACameraHalfPrepared) {
       }
       EXPECT_EQ(describe(*camera), expected) << what;
     }
+  }
+}
+
+TEST_F(Opening, NeedsTheCalibrationFileOfTheRig) {
+  const std::string serial = rig_serial_.substr(0, rig_serial_.find('-'));
+  for (const auto& [name, usb_speed, opens] : {std::tuple(serial, 3, true),
+                                               {serial, 2, false},
+                                               {"unknown", 3, false},
+                                               {"/../" + serial, 3, false}}) {
+    Settings settings = Settings::of(Model::DravikRig2, name);
+    settings.usb_speed = usb_speed;
+    cameras = std::make_shared<camwright::simulation::Backend>();
+    const auto camera = plug(settings);
+    EXPECT_EQ(camera->open(), opens) << name;
+    EXPECT_EQ(camera->is_open(), opens) << name;
   }
 }
 

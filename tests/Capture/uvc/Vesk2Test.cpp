@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <opencv2/calib3d.hpp>
 #include <opencv2/imgproc.hpp>
 #include <tuple>
@@ -52,7 +53,11 @@ TEST_F(Vesk2, ConfiguresTheCamera) {
   for (int i = 0; i < 20 && !dark; ++i) dark = camera->read()->dark;
   EXPECT_TRUE(dark);
   EXPECT_THAT(camera->get_temperatures(), ElementsAre(31, 33));
-  written();
+  simulated->intercept([](Access& access) {
+    if (access.target == Access::QmUnit) access.data = {0, 0xC1, 0, 0xFF};
+    return true;
+  });
+  EXPECT_THAT(camera->get_temperatures(), ElementsAre(-1, -63));
 
   // A camera that restarts forgets its gain.
   camera->set_gain(15);
@@ -168,6 +173,24 @@ TEST_F(Vesk2, MakesImagesLikeThoseOfOlderCameras) {
           << centre.transpose() << " instead of " << expected.transpose();
     }
     EXPECT_EQ(camera->get_calibration()->get_baseline(), 64'000);
+  }
+}
+
+TEST_F(Vesk2, TakesNoFrameThatIsTooSmall) {
+  for (const auto& [size, config] : {std::pair<uint8_t, const char*>{20, ""},  // for the metadata
+                                     {100, R"("vesk2_force_vesk_calibration": true, )"}}) {
+    cameras = std::make_shared<camwright::simulation::Backend>();
+    const Settings settings = Settings::of(Model::Vesk2);
+    configure(std::string("{") + config + R"("resolution_fps_from_device": true})");
+    const auto camera = plug(settings);
+    simulated->intercept([size = size](Access& access) {
+      if (access.number != camwright::CAP_PROP_VESK_XU_RESOLUTION_CONFIGS) return true;
+      const std::array<uint8_t, 4> width_and_height{size, 0, size, 0};
+      std::copy(width_and_height.begin(), width_and_height.end(), access.data.begin() + 40);
+      return true;
+    });
+    EXPECT_TRUE(camera->open());
+    EXPECT_FALSE(camera->read());
   }
 }
 
