@@ -109,7 +109,11 @@ CompressionStream<Codec>::~CompressionStream() {
   while (more) {
     std::size_t count = sizeof buffer;
     more = compressor_->Finish(buffer, count);
-    if (count > 0) inner().Write(buffer, count);
+    try {
+      more &= inner().Write(buffer, count);
+    } catch (const std::exception&) {  // an inner filter that has failed before throws
+      return;
+    }
   }
 }
 

@@ -166,6 +166,17 @@ TEST(OutputFilterStream, RefusesWritesAfterAFailure) {
   EXPECT_THROW(stream.Write("7", 1), std::runtime_error);
 }
 
+TEST(OutputFilterStream, SurvivesAFullDisk) {
+  const std::string data = MixedData();
+  std::ostringstream target;
+  CompressionStream<Zlib> stream(
+      std::make_unique<AESEncryptionStream>(
+          std::make_unique<BoundedOutputStream>(std::make_unique<OutputStreamAdapter>(target), 5),
+          AES256Key{}),
+      9);
+  EXPECT_FALSE(stream.Write(data.data(), data.size()));
+}
+
 TEST(AESStream, AgreesWithOpenSslInPiecesOfAnySize) {
   AES256Key key;
   std::iota(key.begin(), key.end(), std::uint8_t{0});
