@@ -106,8 +106,10 @@ bool operator>(const SemVersion& a, const SemVersion& b) {
 }
 
 std::ostream& operator<<(std::ostream& stream, const SemVersion& version) {
-  stream << version.major << '.' << version.minor << '.' << version.patch;
-  if (version.build != 0) stream << '.' << version.build;
+  // As text, because the stream's locale may put marks between the digits of a number.
+  stream << std::to_string(version.major) << '.' << std::to_string(version.minor) << '.'
+         << std::to_string(version.patch);
+  if (version.build != 0) stream << '.' << std::to_string(version.build);
   return stream;
 }
 

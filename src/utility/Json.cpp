@@ -221,19 +221,19 @@ class JsonReader : CharacterReader {
       if (peek() == '+' || peek() == '-') text += take();
       takeDigits();
     }
-    return isInteger ? integerValue(text) : parse<double>(text).value();
+    return isInteger ? integerValue(text) : parseDouble(text);
   }
 
   /// The smallest kind that holds the number; what 64 bits can't hold becomes a double.
   static Value integerValue(const std::string& text) {
     if (text.front() == '-') {
       const auto number = parse<int64_t>(text);
-      if (!number) return parse<double>(text).value();
+      if (!number) return parseDouble(text);
       if (*number >= INT32_MIN) return static_cast<int32_t>(*number);
       return *number;
     }
     const auto number = parse<uint64_t>(text);
-    if (!number) return parse<double>(text).value();
+    if (!number) return parseDouble(text);
     if (*number <= INT32_MAX) return static_cast<int32_t>(*number);
     if (*number <= UINT32_MAX) return static_cast<uint32_t>(*number);
     return *number;
@@ -244,6 +244,12 @@ class JsonReader : CharacterReader {
     T number{};
     const auto result = std::from_chars(text.data(), text.data() + text.size(), number);
     return result.ec == std::errc() ? std::optional<T>(number) : std::nullopt;
+  }
+
+  static double parseDouble(const std::string& text) {
+    const auto number = parse<double>(text);
+    if (!number) throw std::runtime_error("A JSON number is out of range");
+    return *number;
   }
 
   int level_ = 0;
