@@ -40,6 +40,9 @@ const descriptor& get_descriptor<VeskResourceFile>() {
 
 namespace {
 
+const descriptor_entry kEntries[]{{typeid(VeskResource), &get_descriptor<VeskResource>},
+                                  {typeid(SemVersion), &get_descriptor<SemVersion>}};
+
 std::unique_ptr<std::ifstream> OpenFile(const std::string& path) {
   auto file = std::make_unique<std::ifstream>(path, std::ios::binary);
   if (!file->is_open()) throw std::runtime_error("Failed to open the file " + path);
