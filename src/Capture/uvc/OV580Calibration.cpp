@@ -14,22 +14,34 @@ namespace {
 constexpr int kLegacyImageSize = 384;
 constexpr std::array<float, 2> kLegacyScale{2, 2};
 
-/// From the pixels of images of this size to the calibrated plane of the legacy model. On an inverted device
-/// the cameras have changed places and each offset is mirrored.
-ImageOffsets LegacyOffsets(const FrameMetadata& metadata, const ImageResolution& size, bool inverted) {
+/// From the pixels of images of this size to the plane in which the cameras were calibrated.
+ImageOffsets LegacyOffsets(const FrameMetadata& metadata, const ImageResolution& size) {
   const auto& [x0, x1, y0, y1] = metadata.offsets;
   const float width = static_cast<float>(size.width) - 0.5F;
   const float height = static_cast<float>(size.height) - 0.5F;
-  if (inverted) return {-x1 - 1 - width, -y1 - 1 - height, -x0 - 1 - width, -y0 - 1 - height};
   return {x0 - width, y0 - height, x1 - width, y1 - height};
 }
 
-/// Empty for a model that can't be turned.
-std::shared_ptr<Calibration> clone_calibration(const Calibration& calibration) {
-  if (const auto* legacy = dynamic_cast<const VeskCalibration*>(&calibration))
-    return std::make_shared<VeskCalibration>(*legacy);
-  if (const auto* radial = dynamic_cast<const qm::KbRad4*>(&calibration))
-    return std::make_shared<qm::KbRad4>(*radial);
+/// The same for images that are turned by 180 degrees: the cameras have changed places, and offset o of the
+/// metadata has become -o - 1.
+ImageOffsets TurnedOffsets(const ImageOffsets& upright, const ImageResolution& size) {
+  const float width = 2 * static_cast<float>(size.width);
+  const float height = 2 * static_cast<float>(size.height);
+  return {-upright[2] - width, -upright[3] - height, -upright[0] - width, -upright[1] - height};
+}
+
+/// For a camera that is mounted upside down. Empty for a model that can't be turned.
+std::shared_ptr<Calibration> TurnedCopy(const Calibration& upright, const ImageResolution& size) {
+  if (const auto* legacy = dynamic_cast<const VeskCalibration*>(&upright)) {
+    const auto copy = std::make_shared<VeskCalibration>(*legacy);
+    copy->Rotate180(TurnedOffsets(legacy->img_offset(), size));
+    return copy;
+  }
+  if (const auto* radial = dynamic_cast<const qm::KbRad4*>(&upright)) {
+    const auto copy = std::make_shared<qm::KbRad4>(*radial);
+    copy->Rotate180({});
+    return copy;
+  }
   VESK_LOG_ERROR(console, "Failed to clone calibration, unexpected type");
   return nullptr;
 }
@@ -75,7 +87,7 @@ std::shared_ptr<Calibration> OV580CaptureDevice::calculate_calibration(const Ser
     case 2:
       return std::make_shared<VeskCalibration>(static_cast<float>(size.width),
                                                static_cast<float>(size.height), record,
-                                               LegacyOffsets(frame_metadata(), size, false), kLegacyScale);
+                                               LegacyOffsets(frame_metadata(), size), kLegacyScale);
     case 3:
       return MakeRadialCalibration(size, record, half_horizontal);
     default:
@@ -109,10 +121,7 @@ void OV580CaptureDevice::set_camera_orientation(CameraOrientation orientation) {
 void OV580CaptureDevice::turn_calibration() {
   std::shared_ptr<Calibration> calibration = upright_calibration_;
   if (inverted_ && calibration) {
-    if (const auto copy = clone_calibration(*calibration)) {
-      copy->Rotate180(LegacyOffsets(frame_metadata(), get_image_size(), true));
-      calibration = copy;
-    }
+    if (const auto turned = TurnedCopy(*calibration, get_image_size())) calibration = turned;
   }
   const std::lock_guard lock(mutex_);
   calibration_ = std::move(calibration);

@@ -121,6 +121,9 @@ TEST_F(Opening, GivesEveryModelItsFramesAndCalibration) {
     EXPECT_EQ((ImageResolution{uint64_t(frame->width()), uint64_t(frame->height())}), expected.frame);
     EXPECT_THAT(frame->camera_offsets, ElementsAre(6, 2, -4, -8));
     EXPECT_FALSE(frame->dark);
+
+    camera->set_camera_orientation(CameraOrientation::FixedInverted);
+    EXPECT_EQ(camera->get_calibration_type(), expected.calibration);
   }
 }
 

@@ -1,6 +1,7 @@
 #include <cstring>
 #include <limits>
 
+#include "Calibration/VeskCalibration.h"
 #include "Cameras.h"
 
 namespace vesk::uvc {
@@ -77,6 +78,22 @@ TEST_F(Sorrel, TakesWhatTheModelSelectionChose) {
   attributes.framerate.value = 45;
   EXPECT_TRUE(camera->applySelectionAttributes(attributes));
   EXPECT_THAT(written(), ElementsAre("vesk 18: 0e 64 03", "221=0", "107=0", "vesk 3: 02"));
+}
+
+TEST_F(Sorrel, FitsAnOldCalibrationToItsImages) {
+  Settings settings = Settings::of(Model::Tq880);
+  settings.calibration_version = 2;
+  settings.image_offsets = {10, 20, 30, 40};
+  const auto camera = plug(settings);
+  ASSERT_TRUE(camera->open());
+  const auto offsets = [&] {
+    return std::dynamic_pointer_cast<VeskCalibration>(camera->get_calibration())->img_offset();
+  };
+  EXPECT_THAT(offsets(), ElementsAre(10 - 383.5F, 30 - 383.5F, 20 - 383.5F, 40 - 383.5F));
+  camera->set_camera_orientation(CameraOrientation::FixedInverted);
+  EXPECT_THAT(offsets(), ElementsAre(-21 - 383.5F, -41 - 383.5F, -11 - 383.5F, -31 - 383.5F));
+  camera->set_camera_orientation(CameraOrientation::FixedNormal);
+  EXPECT_THAT(offsets(), ElementsAre(10 - 383.5F, 30 - 383.5F, 20 - 383.5F, 40 - 383.5F));
 }
 
 TEST_F(Sorrel, ReadsItsMotionSensors) {

@@ -59,6 +59,11 @@ TEST_F(Vesk2, ConfiguresTheCamera) {
   });
   EXPECT_THAT(camera->get_temperatures(), ElementsAre(-1, -63));
 
+  uint8_t reading[4] = {};
+  EXPECT_TRUE(camera->get_xu(2, 5, reading, 4));
+  EXPECT_FALSE(camera->get_xu(0, 5, reading, 4));
+  EXPECT_FALSE(camera->get_xu(3, 5, reading, 4));
+
   // A camera that restarts forgets its gain.
   camera->set_gain(15);
   written();
