@@ -13,8 +13,7 @@ namespace {
 
 constexpr std::chrono::seconds kForgetAfter(5);
 
-/// The lengths as the user has written them: a list for each finger, from the
-/// palm outwards.
+/// The lengths as the user has written them: a list for each finger, from the palm outwards.
 BoneLengths parseBoneLengths(const Value& content) {
   const struct {
     const char* key;

@@ -10,19 +10,17 @@
 
 namespace vesk {
 
-/// Keeps the fingers at the length that the user's have: in the poses that the
-/// evaluator gives out, and in those from which the model goes on.
+/// Keeps the fingers at the length that the user's have: in the poses that the evaluator gives out, and in
+/// those from which the model goes on.
 ///
-/// The lengths come from the user's file. Without one they are learnt from the
-/// hands that the model is surest of, and anew for hands that have been gone
-/// for a while. Used on the evaluator's thread.
+/// The lengths come from the user's file. Without one they are learnt from the hands that the model is surest
+/// of, and anew for hands that have been gone for a while. Used on the evaluator's thread.
 class BoneLengthCorrection {
  public:
   using Clock = std::chrono::steady_clock;
 
-  /// The last poses are inputs of the model, 84 floats each. Throws when the
-  /// user's file exists but can't be opened; one that doesn't hold the lengths
-  /// is logged and ignored.
+  /// The last poses are inputs of the model, 84 floats each. Throws when the user's file exists but can't be
+  /// opened; one that doesn't hold the lengths is logged and ignored.
   BoneLengthCorrection(const std::filesystem::path& userFile, std::shared_ptr<OwningTensor> lastPoseLeft,
                        std::shared_ptr<OwningTensor> lastPoseRight);
 

@@ -5,29 +5,36 @@
 namespace vesk {
 namespace {
 
-constexpr int kJoints = 28;
-constexpr int kFingerBones[] = {0, 1, 2, 4, 5, 6, 7, 9, 10, 11, 12, 14, 15, 16, 17, 19, 20, 21, 22};
+using Points = Eigen::Matrix<float, 3, 28>;
 
-using Points = Eigen::Matrix<float, 3, kJoints>;
+struct Finger {
+  int base;  ///< its joint nearest to the palm
+  int tip;
+};
+constexpr Finger kFingers[] = {{0, 3}, {4, 8}, {9, 13}, {14, 18}, {19, 23}};
 
 }  // namespace
 
 BoneLengths boneLengthsFromJoints(const float* joints) {
   const Eigen::Map<const Points> points(joints);
   BoneLengths lengths{};
-  for (const int bone : kFingerBones) lengths[bone] = (points.col(bone + 1) - points.col(bone)).norm();
+  for (const auto& [base, tip] : kFingers)
+    for (int bone = base; bone < tip; ++bone)
+      lengths[bone] = (points.col(bone + 1) - points.col(bone)).norm();
   return lengths;
 }
 
 void applyBoneLengths(float* joints, const BoneLengths& lengths) {
   Eigen::Map<Points> points(joints);
-  for (int bone = 0; bone + 1 < kJoints; ++bone) {
-    const Eigen::Vector3f old = points.col(bone + 1) - points.col(bone);
-    const float length = old.norm();
-    if (!(lengths[bone] > 0) || length == 0) continue;
+  for (const auto& [base, tip] : kFingers) {
+    for (int bone = base; bone < tip; ++bone) {
+      const Eigen::Vector3f old = points.col(bone + 1) - points.col(bone);
+      const float length = old.norm();
+      if (!(lengths[bone] > 0) || length == 0) continue;
 
-    const Eigen::Vector3f shift = old * (lengths[bone] / length) - old;
-    for (int joint = bone + 1; joint < kJoints && lengths[joint - 1] > 0; ++joint) points.col(joint) += shift;
+      const Eigen::Vector3f shift = old * (lengths[bone] / length) - old;
+      for (int joint = bone + 1; joint <= tip; ++joint) points.col(joint) += shift;
+    }
   }
 }
 

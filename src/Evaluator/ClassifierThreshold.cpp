@@ -15,8 +15,7 @@ bool beginsWith(const std::string& text, const std::string& prefix) {
   return text.compare(0, prefix.size(), prefix) == 0;
 }
 
-/// Returns the tensor that it has written; null when the model has none or
-/// fills it itself.
+/// Returns the tensor that it has written; null when the model has none or fills it itself.
 std::shared_ptr<OwningTensor> SetInputTensorIfNoDefault(const ModelStageEvaluator& stage,
                                                         const std::string& class_, float value) {
   auto tensor = stage.getInputTensorByClass(class_);

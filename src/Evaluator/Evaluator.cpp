@@ -19,8 +19,7 @@ namespace {
 constexpr size_t kTimingWindow = 60;
 constexpr std::chrono::seconds kTimingReportInterval(1);
 
-/// Loads the engines in order, so that each stage finds the tensors of those
-/// before it.
+/// Loads the engines in order, so that each stage finds the tensors of those before it.
 std::vector<std::unique_ptr<ModelStageEvaluator>> createStages(const ModelInfo& model,
                                                                const ThresholdMap& thresholds,
                                                                TensorMap& tensors,
@@ -75,8 +74,7 @@ std::unique_ptr<IEvaluator> Evaluator::create(const std::shared_ptr<const Calibr
   }
 }
 
-/// Every tensor is zero at first, also those that carry state from frame to
-/// frame.
+/// Every tensor is zero at first, also those that carry state from frame to frame.
 Evaluator::Evaluator(const Calibration& calibration, const ModelInfo& model, const ThresholdMap& thresholds,
                      bool boneLengthCorrection)
     : model_(model),
@@ -137,8 +135,7 @@ EvaluatorOutput Evaluator::getOutput(const std::vector<std::shared_ptr<ImageFram
   images_.write(frames);
   setupDuration_.reportSince(setupStart);
 
-  // Without a result of its own, a run must not show the hands of the one
-  // before.
+  // Without a result of its own, a run must not show the hands of the one before.
   if (!evaluate()) return {};
 
   const ScopedTiming postProcess("postProcess", kTimingWindow);
@@ -158,8 +155,7 @@ void Evaluator::applyManualUpdates() const {
     std::memcpy(input->tensor().data, output->tensor().data, input->tensor().byteSize());
 }
 
-/// Runs the stages in order. False when one has failed: the later ones would
-/// take its old outputs for new.
+/// Runs the stages in order. False when one has failed: the later ones would take its old outputs for new.
 bool Evaluator::evaluate() {
   const ScopedTiming timing("evaluate", kTimingWindow);
   initThreshold_.takePending();
@@ -210,8 +206,7 @@ void Evaluator::setCameraCalibration(const std::shared_ptr<const Calibration>& c
 void Evaluator::setInitThreshold(float threshold) {
   if (!initThreshold_.isSettable())
     throw std::runtime_error(
-        "The model's init threshold cannot be overridden "
-        "because the model is configured to use default "
+        "The model's init threshold cannot be overridden because the model is configured to use default "
         "values.");
   VESK_LOG_INFO(console, "Set init_threshold_override to {}", threshold);
   initThreshold_.set(threshold);

@@ -17,14 +17,12 @@ namespace vesk {
 
 class TensorDumper;
 
-/// The evaluator of the tracking service. Its parts each bring one kind of
-/// input to the model; it runs the stages in order and reads the last one's
-/// outputs.
+/// The evaluator of the tracking service. Its parts each bring one kind of input to the model; it runs the
+/// stages in order and reads the last one's outputs.
 class Evaluator : public IEvaluator {
  public:
-  /// An evaluator that has run its model once. Null when the model can't be
-  /// used; the log tells why. Without `boneLengthCorrection` the user's setting
-  /// "bone_length_correction" counts.
+  /// An evaluator that has run its model once. Null when the model can't be used; the log tells why. Without
+  /// `boneLengthCorrection` the user's setting "bone_length_correction" counts.
   static std::unique_ptr<IEvaluator> create(const std::shared_ptr<const Calibration>& calibration,
                                             const ModelInfo& model, const ThresholdMap& thresholds,
                                             std::optional<bool> boneLengthCorrection);
@@ -40,8 +38,8 @@ class Evaluator : public IEvaluator {
   bool usesFrameSubtraction() const override { return model_.getFrameSubtraction(); }
 
   // For whoever examines a model; the service calls none of these.
-  /// Switches between the device's calibration and that of "calibration.json"
-  /// beside the program, from the next calibration on. From any thread.
+  /// Switches between the device's calibration and that of "calibration.json" beside the program, from the
+  /// next calibration on. From any thread.
   void toggleCalibration() { calibration_.toggleOverride(); }
   /// Sends what the last run cut out of the images to the control channel.
   void broadcastPatches() const;
@@ -50,8 +48,7 @@ class Evaluator : public IEvaluator {
  private:
   using Stages = std::vector<std::unique_ptr<ModelStageEvaluator>>;
 
-  /// A tensor of the last stage that the first one gets back with the next
-  /// frames.
+  /// A tensor of the last stage that the first one gets back with the next frames.
   struct ManualUpdate {
     std::shared_ptr<OwningTensor> input;
     std::shared_ptr<OwningTensor> output;

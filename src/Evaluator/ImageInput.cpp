@@ -13,8 +13,7 @@ namespace {
 
 constexpr size_t kTimingWindow = 60;
 
-/// The input through which a model learns the dims of its images; null when it
-/// doesn't ask.
+/// The input through which a model learns the dims of its images; null when it doesn't ask.
 std::shared_ptr<OwningTensor> findImageInputShape(const ModelStageEvaluator& stage) {
   if (auto tensor = stage.getInputTensorByClass("image_input_shape")) return tensor;
   auto tensor = stage.getInputTensorByName("image_input_shape_2");
@@ -30,9 +29,7 @@ std::shared_ptr<OwningTensor> findExposureGainAlpha(const ModelStageEvaluator& s
   try {
     return stage.getInputTensor("exposure_gain_alpha");
   } catch (const std::exception& error) {
-    VESK_LOG_DEBUG(console,
-                   "Failed to get input class metadata with {}, trying legacy "
-                   "type {}. Error: {}",
+    VESK_LOG_DEBUG(console, "Failed to get input class metadata with {}, trying legacy type {}. Error: {}",
                    "exposure_gain_alpha", "ega", error.what());
     return stage.getInputTensor("ega");
   }
@@ -47,6 +44,7 @@ ImageInput::ImageInput(const ModelInfo& model, ModelStageEvaluator& stage)
       engine_(stage.getEngine()),
       readsInPlace_((stage.isNative() && model.getStages().size() == 1) ||
                     engine_.image_pointer_count() > 1) {
+  VESK_LOG_DEBUG(console, "Configured image shape to {}x{}x{}", size_.width, size_.height, count_);
   const auto inputs = stage.GetInputTensorInfo("input_image");
   const std::string& format = inputs.front().format;
   for (const TensorInfo& input : inputs)
@@ -84,8 +82,7 @@ void ImageInput::write(const Frames& frames) {
 std::vector<cv::Mat> ImageInput::splitFrames(const Frames& frames) const {
   if (frames.empty()) throw std::out_of_range("invalid vector subscript");
 
-  // Some cameras don't say how many images a frame holds, some models don't say
-  // how large they are.
+  // Some cameras don't say how many images a frame holds, some models don't say how large they are.
   const ImageFrame& first = *frames.front();
   const cv::Size size =
       size_.empty() ? cv::Size(first.matrix.cols, first.matrix.rows / std::max<int>(first.image_count, 1))
@@ -98,18 +95,16 @@ std::vector<cv::Mat> ImageInput::splitFrames(const Frames& frames) const {
     for (int row = 0; fits && row < pixels.rows; row += size.height)
       images.push_back(pixels.rowRange(row, row + size.height));
   }
-  if (!fits || (!size_.empty() && static_cast<int>(images.size()) != count_))
+  if (!fits || images.empty() || (!size_.empty() && static_cast<int>(images.size()) != count_))
     throw std::runtime_error(
-        fmt::format("The model takes {} images of {} x {} "
-                    "pixels and got {} frames of {} x {}",
-                    count_, size.width, size.height, frames.size(), first.matrix.cols, first.matrix.rows));
+        fmt::format("The model takes {} images of {} x {} pixels and got {} frames of {} x {}", count_,
+                    size.width, size.height, frames.size(), first.matrix.cols, first.matrix.rows));
   return images;
 }
 
 void ImageInput::passImagePointers(std::vector<cv::Mat> images, size_t frames) {
   if (engine_.image_pointer_count() <= 1) {
-    // All images in one piece, which the first one begins. Those of several
-    // frames lie apart.
+    // All images in one piece, which the first one begins. Those of several frames lie apart.
     if (frames > 1) cv::vconcat(images, buffer_);
     images = {frames > 1 ? buffer_ : images.front()};
   }
@@ -143,9 +138,8 @@ void ImageInput::write_image_to_tensor(const std::vector<cv::Mat>& images) {
   }
 }
 
-/// The exposures of all images, their gains, then their alphas. What the frames
-/// don't tell keeps a default: 1 in the first two thirds of a list three times
-/// as long, 0 in the last.
+/// The exposures of all images, their gains, then their alphas. What the frames don't tell keeps a default: 1
+/// in the first two thirds of a list three times as long, 0 in the last.
 void ImageInput::setExposureGainAlphaTensor(const Frames& frames) const {
   std::vector<uint32_t> values;
   for (const auto list : {&ImageFrame::exposures, &ImageFrame::gains, &ImageFrame::alphas})
@@ -155,15 +149,14 @@ void ImageInput::setExposureGainAlphaTensor(const Frames& frames) const {
   const Tensor& tensor = exposureGainAlphaTensor_->tensor();
   if (values.size() > static_cast<uint64_t>(tensor.count)) {
     VESK_LOG_ERROR(console,
-                   "cannot set exposure, gain and alpha tensor {}, configured "
-                   "data is too large for tensor "
+                   "cannot set exposure, gain and alpha tensor {}, configured data is too large for tensor "
                    "ega_bytes {} ega_tensor.bytes {}!",
                    "exposure_gain_alpha", values.size() * sizeof(float), tensor.byteSize());
     throw std::runtime_error("Exposure, gain and alpha data too large for the tensor");
   }
-  const auto defaultOnes = static_cast<size_t>(2 * 3 * count_);
+  const size_t ones = size_t{2 * 3} * static_cast<uint32_t>(count_);
   for (size_t i = 0; i < static_cast<size_t>(tensor.count); ++i)
-    tensor.setValue(i, i < values.size() ? static_cast<float>(values[i]) : i < defaultOnes ? 1.0f : 0.0f);
+    tensor.setValue(i, i < values.size() ? static_cast<float>(values[i]) : i < ones ? 1.0f : 0.0f);
 }
 
 }  // namespace vesk

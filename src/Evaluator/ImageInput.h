@@ -10,19 +10,18 @@
 
 namespace vesk {
 
-/// Brings the images of a camera to a model's first stage: into its image
-/// tensor or, where a native model reads them in place, by their addresses. A
-/// model with frame subtraction also learns how they were taken.
+/// Brings the images of a camera to a model's first stage: into its image tensor or, where a native model
+/// reads them in place, by their addresses. A model with frame subtraction also learns how they were taken.
 class ImageInput {
  public:
   using Frames = std::vector<std::shared_ptr<ImageFrame>>;
 
-  /// Gives the image tensor the size of the model's images where it is
-  /// variable. Throws when the model has no image input of a known layout.
+  /// Gives the image tensor the size of the model's images where it is variable. Throws when the model has no
+  /// image input of a known layout.
   ImageInput(const ModelInfo& model, ModelStageEvaluator& stage);
 
-  /// The frames have to live until the model has run. Throws unless they hold
-  /// exactly the images that the model takes.
+  /// The frames have to live until the model has run. Throws unless they hold exactly the images that the
+  /// model takes.
   void write(const Frames& frames);
 
  private:

@@ -12,13 +12,11 @@
 
 namespace vesk {
 
-/// "init_threshold" and "kill_threshold", for models that are to use others
-/// than their own.
+/// "init_threshold" and "kill_threshold", for models that are to use others than their own.
 using ThresholdMap = std::unordered_map<std::string, float>;
 
-/// One stage of a model: the engine that runs it and what the model tells about
-/// its tensors. Lives and is used with its evaluator, whose tensors it shares
-/// with the other stages.
+/// One stage of a model: the engine that runs it and what the model tells about its tensors. Lives and is
+/// used with its evaluator, whose tensors it shares with the other stages.
 class ModelStageEvaluator {
  public:
   /// Throws when the stage has no engine that can load it.
@@ -30,8 +28,8 @@ class ModelStageEvaluator {
 
   ExecutionEngine& getEngine() const { return *engine_; }
   const ITensorMetadata& getMetadata() const { return *metadata_; }
-  /// Whether the model is compiled for the machine: such models may bring their
-  /// own thresholds and read images where the camera left them.
+  /// Whether the model is compiled for the machine: such models may bring their own thresholds and read
+  /// images where the camera left them.
   bool isNative() const { return native_; }
 
   /// The inputs whose class begins with this. Throws when there is none.
@@ -40,8 +38,7 @@ class ModelStageEvaluator {
   /// The tensor of the first of them.
   std::shared_ptr<OwningTensor> getInputTensor(const std::string& classPrefix) const;
 
-  /// The tensor of that unique identifier, of whatever stage. Throws when there
-  /// is none.
+  /// The tensor of that unique identifier, of whatever stage. Throws when there is none.
   const std::shared_ptr<OwningTensor>& getTensor(const std::string& identifier) const;
 
   // Null when there is no such tensor.

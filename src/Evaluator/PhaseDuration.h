@@ -9,8 +9,8 @@
 
 namespace vesk {
 
-/// Reports how long one phase of the evaluation took, in nanoseconds: as a
-/// counter of the process and as a metric of the evaluator.
+/// Reports how long one phase of the evaluation took, in nanoseconds: as a counter of the process and as a
+/// metric of the evaluator.
 class PhaseDuration {
  public:
   using Clock = std::chrono::steady_clock;

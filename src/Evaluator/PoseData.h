@@ -6,8 +6,8 @@
 
 namespace vesk {
 
-/// Both hands as a model sees them in one set of frames: a copy of its output
-/// "hand_data". All zeros is no hand.
+/// Both hands as a model sees them in one set of frames: a copy of its output "hand_data". All zeros is no
+/// hand.
 class PoseData {
  public:
   static constexpr int kSize = 184;

@@ -17,6 +17,7 @@ void TensorDumper::dump_tensor(const Tensor& tensor, const TensorInfo& info) {
   if (!stream.is_open()) stream.open(name, std::ios::binary);
   if (!stream.is_open()) throw std::runtime_error("Unable to open " + name + " for writing.");
   stream.write(static_cast<const char*>(tensor.data), static_cast<std::streamsize>(tensor.byteSize()));
+  stream.flush();  // a full disk shows now
   if (!stream)
     throw std::runtime_error(fmt::format("Failed to write {} bytes to file: {}", tensor.byteSize(), name));
 }

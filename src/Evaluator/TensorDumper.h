@@ -9,9 +9,9 @@
 
 namespace vesk {
 
-/// Writes tensors to files for whoever examines a model: one file for each,
-/// named after the prefix and the tensor's class and format. A file is emptied
-/// when it is first used; every dump then appends the tensor's bytes.
+/// Writes tensors to files for whoever examines a model: one file for each, named after the prefix and the
+/// tensor's class and format. A file is emptied when it is first used; every dump then appends the tensor's
+/// bytes.
 class TensorDumper {
  public:
   /// May begin with a folder.

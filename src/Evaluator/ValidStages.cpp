@@ -41,7 +41,7 @@ bool ValidStages(const ModelInfo& model) {
   for (size_t i = 0; i <= last; ++i) {
     const auto stage = createFileMetadata(model.getStage(i));
     if (!stage) {
-      VESK_LOG_DEBUG(console, "Failed to create metadata of stage {} from file", i);
+      if (i == 0) VESK_LOG_DEBUG(console, "Failed to create first stage metadata from file");
       return false;
     }
     const auto inputs = stage->GetTensorsByDirection(TensorDirection::Input);

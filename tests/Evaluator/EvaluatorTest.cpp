@@ -1,18 +1,22 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <opencv2/imgproc.hpp>
+#include <thread>
 
 #include "Calibration/FlatCalibration.h"
-#include "Calibration/KbRad4.h"
 #include "Evaluator/Evaluator.h"
+#include "Evaluator/TensorDumper.h"
 #include "HandTracker/hand_model/CapsuleHand.h"
 #include "Models.h"
 
 namespace vesk {
 namespace {
 
-using testing::Each;
 using testing::ElementsAre;
 using testing::FloatEq;
 using testing::Pointwise;
@@ -78,6 +82,186 @@ TEST(Evaluator, FindsHandsInPicturesOfEverySize) {
     EXPECT_TRUE(output.patches.empty());
     EXPECT_FLOAT_EQ(evaluator->getInitThreshold(), 0.9f);
   }
+}
+
+TEST(Evaluator, TakesThresholdsFromAnyThread) {
+  const auto evaluator = Evaluator::create(
+      calibrationOf({1}), modelOf({writeTestModel({})}, "\"image_resolution\": [8, 8]"), {}, {});
+  ASSERT_TRUE(evaluator);
+  const auto frame = std::make_shared<ImageFrame>(cv::Mat(16, 8, CV_8U, cv::Scalar(255)));
+  std::thread client([&] {
+    for (int i = 0; i <= 100; ++i) evaluator->setInitThreshold(0.005f * static_cast<float>(i));
+  });
+  for (int i = 0; i < 100; ++i) evaluator->getOutput({frame}, nullptr);
+  client.join();
+  evaluator->getOutput({frame}, nullptr);
+  EXPECT_NEAR(evaluator->getOutput({frame}, nullptr).pose.leftPresence(), 0.5f, 1e-5f);
+}
+
+/// A set of frames with two images of 2 x 1 pixels each, which count from 1.
+Frames threeFrames() {
+  Frames frames;
+  for (uint32_t i = 0; i < 3; ++i) {
+    cv::Mat pixels(2, 2, CV_8U);
+    for (uint32_t pixel = 0; pixel < 4; ++pixel) pixels.data[pixel] = static_cast<uint8_t>(4 * i + pixel + 1);
+    frames.push_back(std::make_shared<ImageFrame>(pixels, 0, 0, 0, 0, i != 1, 2, std::vector{i, i + 10},
+                                                  std::vector{i + 20, i + 30}, std::vector{i + 40, i + 50}));
+  }
+  return frames;
+}
+
+TEST(Evaluator, GivesTheModelAllThatItAsksFor) {
+  using tflite::file::Type;
+  const std::vector<float> interleaved{1, 3, 5, 7, 9, 11, 2, 4, 6, 8, 10, 12};
+  const std::vector<float> planar{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12};
+  const struct {
+    std::string format;
+    std::vector<int> shape;
+    Type type;
+    std::vector<float> pixels;
+  } cases[] = {{"stereo_nhwc_var", {1, 1, 2, 6}, Type::Float32, interleaved},
+               {"stereo_nhwc_var", {1, 1, 2, 6}, Type::UInt8, interleaved},
+               {"stereo_nchw_var", {1, 6, 1, 2}, Type::Float32, planar},
+               {"stereo_nchw_var", {1, 6, 1, 2}, Type::UInt8, planar}};
+  for (const auto& [format, shape, type, pixels] : cases) {
+    SCOPED_TRACE(format + " " + std::to_string(static_cast<int>(type)));
+    const auto model = modelOf({echoModel({{"input_image", format, shape, type},
+                                           {"exposure_gain_alpha", "any", {1, 20}},
+                                           {"image_input_shape", "any", {4}, Type::Int32},
+                                           {"calibration", "any", {1, 4}},
+                                           {"init_threshold", "classifier_threshold", {1}},
+                                           {"kill_threshold", "classifier_threshold", {1}},
+                                           {"filter_palm_vel", "filter_parameter", {1}}})},
+                               R"("image_resolution": [2, 1], "frame_subtraction": true)");
+    const auto evaluator =
+        Evaluator::create(calibrationOf({1, 2, 3, 4}), model, {{"kill_threshold", 0.6f}}, {});
+    ASSERT_TRUE(evaluator);
+    EXPECT_TRUE(evaluator->usesFrameSubtraction());
+    evaluator->setCameraCalibration(calibrationOf({5, 6}));
+
+    std::vector<float> expected = pixels;
+    const std::vector<float> settings{0,  10, 1,  11, 2,  12, 20, 30, 21, 31,
+                                      22, 32, 40, 50, 41, 51, 42, 52, 1,  1};
+    const std::vector<float> rest{5, 6, 0, 0, 0.7f, 0.6f, 0.3f};
+    expected.insert(expected.end(), settings.begin(), settings.end());
+    expected.insert(expected.end(), shape.begin(), shape.end());
+    expected.insert(expected.end(), rest.begin(), rest.end());
+    expected.resize(84);
+    EXPECT_THAT(evaluator->getOutput(threeFrames(), nullptr).pose.leftJoints(),
+                Pointwise(FloatEq(), expected));
+
+    Frames frames = threeFrames();
+    frames[0]->alphas.resize(5);
+    EXPECT_THROW(evaluator->getOutput(frames, nullptr), std::runtime_error) << "too many settings";
+    frames = threeFrames();
+    frames.pop_back();
+    EXPECT_THROW(evaluator->getOutput(frames, nullptr), std::runtime_error) << "an image too few";
+    frames.push_back(std::make_shared<ImageFrame>(cv::Mat(2, 3, CV_8U, cv::Scalar(0))));
+    EXPECT_THROW(evaluator->getOutput(frames, nullptr), std::runtime_error) << "another size";
+    EXPECT_THROW(evaluator->getOutput({}, nullptr), std::out_of_range);
+  }
+}
+
+TEST(Evaluator, LetsNativeModelsReadTheCamerasImages) {
+  for (const char* library : {NATIVE_MODEL, NATIVE_MODEL_COMBINED}) {
+    SCOPED_TRACE(library);
+    std::ifstream file(library, std::ios::binary);
+    const std::vector<uint8_t> bytes{std::istreambuf_iterator<char>(file), {}};
+    const auto model =
+        modelOf({{bytes, ""}}, R"("image_resolution": [2, 2], "frame_subtraction": true)", "aot");
+    // Of a camera that tells nothing but pixels.
+    Frames frames;
+    for (uint8_t i = 0; i < 3; ++i) {
+      frames.push_back(std::make_shared<ImageFrame>(cv::Mat(4, 2, CV_8U, cv::Scalar(i))));
+      frames.back()->matrix.at<uint8_t>(2, 0) = static_cast<uint8_t>(i + 10);
+    }
+    const auto shown = [&](const ThresholdMap& thresholds) {
+      const auto evaluator = Evaluator::create(calibrationOf({1}), model, thresholds, false);
+      EXPECT_TRUE(evaluator);
+      if (thresholds.empty()) {
+        EXPECT_THROW(evaluator->setInitThreshold(0.5f), std::runtime_error);
+      }
+      const PoseData pose = evaluator->getOutput(frames, nullptr).pose;
+      return std::vector<float>(pose.leftJoints().begin(), pose.leftJoints().begin() + 7);
+    };
+    EXPECT_THAT(shown({}), ElementsAre(0, 10, 1, 11, 2, 12, -1));
+    EXPECT_THAT(shown({{"init_threshold", 0.25f}}), ElementsAre(0, 10, 1, 11, 2, 12, 0.25f));
+  }
+}
+
+TEST(Evaluator, ShowsNoHandsOfAFailedRun) {
+  // The second stage writes the hands of the first anew, but only for images of 64 x 64 pixels.
+  TestModel first = writeTestModel({});
+  const std::string outputs = "\"outputs\": [";
+  const std::string image = R"({"name": "input_image", "class": "input_image", "format": "stereo_nhwc_var"})";
+  first.metadata.replace(first.metadata.find(outputs), outputs.size(), outputs + image + ",");
+
+  using tflite::file::Operator;
+  tflite::ModelWriter writer;
+  const int input = writer.addTensor("input_image", {1, 64, 64, 2});
+  const int flat = writer.addTensor("flat", {64 * 64 * 2});
+  const int mean = writer.addTensor("mean", {1});
+  const int hands = writer.addTensor("hands", {1, 184});
+  tflite::file::ReducerOptionsT keep;
+  keep.keep_dims = true;
+  writer.addNode(Operator::RESHAPE, {input, writer.addConstant({64 * 64 * 2})}, flat);
+  writer.addNode(Operator::MEAN, {flat, writer.addConstant({0})}, mean, keep);
+  writer.addNode(Operator::ADD, {writer.addConstant({1, 184}, std::vector<float>(184)), mean}, hands,
+                 tflite::file::AddOptionsT());
+  const TestModel second{writer.write({input}, {hands}),
+                         "{\"inputs\": [" + image + "], " + outputs +
+                             R"({"name": "hands", "class": "hand_data", "format": "hands184"}]})"};
+
+  for (const int size : {64, 32}) {
+    const std::string text = std::to_string(size);
+    const auto evaluator = Evaluator::create(
+        calibrationOf({1}), modelOf({first, second}, "\"image_resolution\": [" + text + "," + text + "]"), {},
+        {});
+    ASSERT_TRUE(evaluator);
+    const auto frame = std::make_shared<ImageFrame>(cv::Mat(2 * size, size, CV_8U, cv::Scalar(100)));
+    EXPECT_EQ(evaluator->getOutput({frame}, nullptr).pose.leftPresence(), size == 64 ? 100 : 0);
+  }
+}
+
+TEST(Evaluator, RefusesModelsThatItCannotUse) {
+  const TestModel good = echoModel({{"input_image", "stereo_nhwc_var", {1, 1, 2, 2}},
+                                    {"calibration", "any", {1, 4}},
+                                    {"init_threshold", "classifier_threshold", {1}},
+                                    {"kill_threshold", "classifier_threshold", {1}}});
+  const std::string members = "\"image_resolution\": [2, 1]";
+  const auto create = [&](const std::vector<TestModel>& stages, const std::string& members,
+                          const std::string& engine, bool correctBones) {
+    return Evaluator::create(calibrationOf({1}), modelOf(stages, members, engine), {}, correctBones);
+  };
+  EXPECT_TRUE(create({good}, members, "tflite", false));
+  EXPECT_FALSE(create({good}, members, "tflite", true)) << "no last pose";
+  EXPECT_FALSE(create({good}, members, "aot", false)) << "no library";
+  EXPECT_FALSE(create({good}, members, "snpe", false)) << "no such engine";
+  EXPECT_FALSE(create({good}, "\"frame_subtraction\": true," + members, "tflite", false)) << "no settings";
+  EXPECT_FALSE(create({good}, "\"camera_count\": 2", "tflite", false)) << "no size";
+  EXPECT_FALSE(create({good, good}, members, "tflite", false)) << "no connection";
+  EXPECT_FALSE(create({{{1, 2, 3}, good.metadata}}, members, "tflite", false)) << "no network";
+  EXPECT_FALSE(Evaluator::create(nullptr, modelOf({good}, members), {}, false)) << "no calibration";
+
+  for (const char* needed :
+       {"stereo_nhwc_var", "hands184", "\"calibration\"", "\"kill_threshold\"", "arg_dict"}) {
+    TestModel model = good;
+    for (size_t at = 0; (at = model.metadata.find(needed, at)) != std::string::npos;)
+      model.metadata[at + 1] = 'X';
+    EXPECT_FALSE(create({model}, members, "tflite", false)) << needed;
+  }
+}
+
+TEST(Evaluator, DumpsOutputsIntoTheChosenFolderOnly) {
+  std::string pattern = testing::TempDir() + "dump.XXXXXX";
+  const std::filesystem::path folder = mkdtemp(pattern.data());
+  TensorDumper dumper(folder / "run");
+  float values[] = {1, 2};
+  const Tensor tensor(values, {2}, TensorType::Float32);
+  for (int i = 0; i < 2; ++i) dumper.dump_tensor(tensor, {"name", "../hand", "a/b", TensorDirection::Output});
+  EXPECT_EQ(std::filesystem::file_size(folder / "run-.._hand-a_b.dat"), 2 * sizeof values);
+  EXPECT_THROW(TensorDumper(folder / "none" / "run").dump_tensor(tensor, {}), std::runtime_error);
+  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

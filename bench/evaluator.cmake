@@ -1,0 +1,1 @@
+vesk_benchmark(evaluator LIBRARIES vesk_evaluator vesk_interpreter vesk_test_model)
