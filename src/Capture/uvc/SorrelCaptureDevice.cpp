@@ -136,7 +136,8 @@ bool SorrelCaptureDevice::set_fps(double fps) {
 }
 
 void SorrelCaptureDevice::set_ir_alignment() {
-  ir_alignment_optimised_ ? optimised_ir_alignment_on() : optimised_ir_alignment_off();
+  if (ir_alignment_optimised_) return optimised_ir_alignment_on();
+  optimised_ir_alignment_off();
 }
 
 void SorrelCaptureDevice::optimised_ir_alignment_off() {

@@ -184,6 +184,10 @@ TEST_F(Opening, NeedsTheCalibrationFileOfTheRig) {
     const auto camera = plug(settings);
     EXPECT_EQ(camera->open(), opens) << name;
     EXPECT_EQ(camera->is_open(), opens) << name;
+    if (!opens) continue;
+    const auto to_legacy = *camera->get_calibration()->get_transform_to(CoordinateFrame::VeskLegacy);
+    const Eigen::RowVector4f second_row(0.06873781F, 0.6951429F, 0.7155777F, -12.67985F);
+    EXPECT_TRUE(to_legacy.row(1).isApprox(second_row, 1e-5F)) << to_legacy;
   }
 }
 
