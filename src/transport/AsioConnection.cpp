@@ -168,7 +168,7 @@ void AsioConnection<Stream>::implSendRequest(const FrameHeader& header, ByteView
 
 template <class Stream>
 bool AsioConnection<Stream>::queueWrite(std::uint64_t session, Write write) {
-  const std::size_t size = write.frame.size();
+  const std::size_t size = write.frame.capacity();  // the memory it takes, also when the message is short
   const bool fits = queuedBytes_.fetch_add(size) + size <= kMaxQueued;
   auto task = [self = self(), session, fits, write = std::move(write)]() mutable {
     if (fits) return self->startWrite(session, std::move(write));
@@ -212,7 +212,7 @@ void AsioConnection<Stream>::writeNext() {
 
 template <class Stream>
 void AsioConnection<Stream>::complete(const Write& write, bool written) {
-  queuedBytes_ -= write.frame.size();
+  queuedBytes_ -= write.frame.capacity();
   if (write.completed) write.completed(written);
 }
 

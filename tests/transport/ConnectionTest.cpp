@@ -212,13 +212,17 @@ TEST(Connection, GivesUpOnAPeerThatDoesNotRead) {
   EXPECT_FALSE(service.diary.client(0)->isConnected());
   EXPECT_TRUE(service.diary.client(1)->sendTimed(1, image, 20s));
 
-  // Without a deadline, the heap of unsent frames has an end.
-  RawClient lazy(service);
-  service.diary.first(4);
-  int sent = 0;
-  while (service.diary.client(2)->send(1, image)) ++sent;
-  EXPECT_NEAR(sent, 64 * 1024 * 1024 / 400000, 3);
-  EXPECT_EQ(service.diary.first(5).at(4), "lost");
+  // Without a deadline, the heap of unsent frames has an end. Even the shortest takes a block of 512 bytes.
+  std::size_t clients = 2, entries = 3;
+  for (const auto& [payload, memory] : {std::pair(ByteView(image), 400000), {ByteView(), 512}}) {
+    RawClient lazy(service);
+    service.diary.first(++entries);
+    const auto connection = service.diary.client(clients++);
+    int sent = 0;
+    while (connection->send(1, payload)) ++sent;
+    EXPECT_LT(sent, 1.1 * 64 * 1024 * 1024 / memory);
+    EXPECT_EQ(service.diary.first(++entries).back(), "lost");
+  }
 }
 
 TEST(Connection, RefusesToWaitOnTheIoThread) {
