@@ -26,7 +26,7 @@ struct MessageInfo {
 
 /// The client's end of a connection to the service: sends messages and queues the received ones until
 /// somebody polls for them. It stays the same when its client connects again. May be used from any thread;
-/// one of them reads.
+/// one of them reads. When nobody does and half a gigabyte waits, the connection ends.
 class IPCEndPoint {
  public:
   virtual ~IPCEndPoint() = default;
@@ -59,7 +59,8 @@ class IPCClient {
   /// Keeps trying to connect until it works or the client is disconnected. May be called as often as wanted,
   /// and has to be after the connection was lost. Returns `IsConnected`.
   virtual bool Connect() = 0;
-  /// Closes the connection and ends the io thread; false when there was never an attempt.
+  /// Closes the connection and ends the io thread; false when there was never an attempt. Waits for a callback
+  /// that is running, so don't hold a lock that the callback takes.
   virtual bool Disconnect() = 0;
   /// True while connected; over TCP also during an attempt.
   virtual bool IsConnected() const = 0;

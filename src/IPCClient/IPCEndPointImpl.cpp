@@ -1,6 +1,7 @@
 #include "IPCClient/IPCEndPointImpl.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "Metrics/Clock.h"
 #include "transport/AsioContext.h"
@@ -10,6 +11,9 @@ namespace vesk::glue {
 namespace {
 
 constexpr std::int64_t kStale = 2'000'000;  // microseconds
+
+/// An application that lets more pile up has stopped reading: its messages must not fill the memory.
+constexpr std::size_t kMaxWaiting = 512 << 20;
 
 }  // namespace
 
@@ -36,6 +40,9 @@ void IPCEndPointImpl::onMessage(const std::shared_ptr<ykt::net::Connection>& /*c
   message.payload.assign(payload.begin(), payload.end());
   {
     std::lock_guard lock(mutex_);
+    if (waiting_ + payload.size() > kMaxWaiting)
+      throw std::runtime_error("The application does not read what the tracking service sends");
+    waiting_ += payload.size();
     queue_.push_back(std::move(message));
   }
   arrived_.notify_one();
@@ -59,6 +66,7 @@ void IPCEndPointImpl::ReadMessageToVector(std::vector<std::uint8_t>& message) {
   std::lock_guard lock(mutex_);
   if (queue_.empty()) return;
   message = std::move(queue_.front().payload);
+  waiting_ -= message.size();
   queue_.pop_front();
 }
 
@@ -69,7 +77,9 @@ void IPCEndPointImpl::DropStaleMessages() {
     return message.info.kind == MessageInfo::Envelope && now - message.info.timestamp < kStale;
   });
   // What is left must begin with a whole image or message.
-  if (fresh - queue_.begin() > 1 && std::prev(fresh)->info.last) queue_.erase(queue_.begin(), fresh);
+  if (fresh - queue_.begin() <= 1 || !std::prev(fresh)->info.last) return;
+  for (auto message = queue_.begin(); message != fresh; ++message) waiting_ -= message->payload.size();
+  queue_.erase(queue_.begin(), fresh);
 }
 
 }  // namespace vesk::glue

@@ -38,9 +38,10 @@ class IPCEndPointImpl final : public IPCEndPoint, public ykt::net::MessageObserv
   const std::weak_ptr<IPCClient> owner_;
   const std::shared_ptr<ykt::net::Connection> connection_;
 
-  std::mutex mutex_;  // guards `queue_`
+  std::mutex mutex_;  // guards `queue_` and `waiting_`
   std::condition_variable arrived_;
   std::deque<QueuedMessage> queue_;
+  std::size_t waiting_ = 0;  // bytes in the queue
 };
 
 }  // namespace vesk::glue

@@ -84,6 +84,17 @@ TEST(IPCEndPoint, SkipsWholeImagesOfABacklog) {
   }
 }
 
+TEST(IPCEndPoint, NeverRunsFullWhileSomebodyReads) {
+  IPCEndPointImpl endpoint({}, std::make_shared<FakeConnection>());
+  const std::vector<std::uint8_t> image(64 << 20);
+  for (int i = 0; i < 12; ++i) {
+    endpoint.onMessage(nullptr, 2, image);
+    endpoint.onMessage(nullptr, 4, {});
+    if (i % 2 == 0) endpoint.DropStaleMessages();
+    while (endpoint.WaitForMessage(0ms).kind != MessageInfo::None) endpoint.ReadMessage(nullptr, 0);
+  }
+}
+
 /// Greets every client with one message.
 struct Greeter : ykt::net::ServerListener {
   void onClientConnected(const std::shared_ptr<ykt::net::Server>&,
