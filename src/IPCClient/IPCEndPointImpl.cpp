@@ -64,10 +64,14 @@ std::uint32_t IPCEndPointImpl::ReadMessage(std::uint8_t* buffer, std::uint32_t c
 
 void IPCEndPointImpl::ReadMessageToVector(std::vector<std::uint8_t>& message) {
   std::lock_guard lock(mutex_);
-  if (queue_.empty()) return;
-  message = std::move(queue_.front().payload);
-  waiting_ -= message.size();
+  if (!queue_.empty()) message = takeOldest();
+}
+
+std::vector<std::uint8_t> IPCEndPointImpl::takeOldest() {
+  std::vector<std::uint8_t> payload = std::move(queue_.front().payload);
+  waiting_ -= payload.size();
   queue_.pop_front();
+  return payload;
 }
 
 void IPCEndPointImpl::DropStaleMessages() {
@@ -77,9 +81,9 @@ void IPCEndPointImpl::DropStaleMessages() {
     return message.info.kind == MessageInfo::Envelope && now - message.info.timestamp < kStale;
   });
   // What is left must begin with a whole image or message.
-  if (fresh - queue_.begin() <= 1 || !std::prev(fresh)->info.last) return;
-  for (auto message = queue_.begin(); message != fresh; ++message) waiting_ -= message->payload.size();
-  queue_.erase(queue_.begin(), fresh);
+  auto stale = fresh - queue_.begin();
+  if (stale <= 1 || !std::prev(fresh)->info.last) return;
+  while (stale-- > 0) takeOldest();
 }
 
 }  // namespace vesk::glue

@@ -35,6 +35,8 @@ class IPCEndPointImpl final : public IPCEndPoint, public ykt::net::MessageObserv
     std::vector<std::uint8_t> payload;
   };
 
+  std::vector<std::uint8_t> takeOldest();  // with the mutex held
+
   const std::weak_ptr<IPCClient> owner_;
   const std::shared_ptr<ykt::net::Connection> connection_;
 

@@ -28,6 +28,7 @@ using websocketpp::http::status_code::forbidden;
 
 constexpr int kMostPending = 4;            ///< messages of a kind that may wait for the server's thread
 constexpr size_t kMostUnsent = 4 << 20;    ///< bytes that a slow client may leave unread
+constexpr size_t kMostUnreadAnswers = 16 << 20;
 constexpr float kLargestScaledSize = 200;  ///< pixels
 
 /// The channel shows camera images and needs no login, so a browser may use it only for pages of this
@@ -212,7 +213,13 @@ JsonMessage broadcast_server::answerRequest(const Connection& client, const std:
 void broadcast_server::send_message(const Connection& client, const std::string& text) {
   VESK_LOG_DEBUG(console, "Sending response to client {}", text);
   std::error_code error;
-  endpoint_->send(client, withValidUtf8(text), opcode::text, error);
+  const auto connection = endpoint_->get_con_from_hdl(client, error);
+  if (!error && connection->get_buffered_amount() > kMostUnreadAnswers) {
+    error = std::make_error_code(std::errc::no_buffer_space);
+    connection->terminate(error);  // it asks on and on, but never reads
+  } else if (!error) {
+    error = connection->send(withValidUtf8(text), opcode::text);
+  }
   if (error) VESK_LOG_WARN(console, "Error returned when sending data: {}", describe(error));
 }
 

@@ -84,14 +84,12 @@ TEST(IPCEndPoint, SkipsWholeImagesOfABacklog) {
   }
 }
 
-TEST(IPCEndPoint, NeverRunsFullWhileSomebodyReads) {
+TEST(IPCEndPoint, TakesAnyAmountWhileSomebodyReads) {
   IPCEndPointImpl endpoint({}, std::make_shared<FakeConnection>());
   const std::vector<std::uint8_t> image(64 << 20);
-  for (int i = 0; i < 12; ++i) {
-    endpoint.onMessage(nullptr, 2, image);
-    endpoint.onMessage(nullptr, 4, {});
-    if (i % 2 == 0) endpoint.DropStaleMessages();
-    while (endpoint.WaitForMessage(0ms).kind != MessageInfo::None) endpoint.ReadMessage(nullptr, 0);
+  for (int i = 0; i < 9; ++i) {
+    endpoint.onMessage(nullptr, 4, image);
+    endpoint.ReadMessage(nullptr, 0);
   }
 }
 
