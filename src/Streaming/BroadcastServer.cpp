@@ -19,7 +19,22 @@
 
 namespace vesk {
 
-struct broadcast_server::Endpoint : websocketpp::server<websocketpp::config::asio> {};
+struct broadcast_server::Endpoint : websocketpp::server<websocketpp::config::asio> {
+  /// Accepts one client after the other. Unlike the library's own loop, it rests after an error, which is
+  /// mostly a lack of file descriptors.
+  void acceptNext() {
+    const connection_ptr client = get_connection();
+    async_accept(client, [this, client](const std::error_code& error) {
+      if (!error) {
+        client->start();
+        acceptNext();
+      } else {
+        client->terminate(error);
+        set_timer(100, [this](const std::error_code&) { acceptNext(); });
+      }
+    });
+  }
+};
 
 namespace {
 
@@ -144,7 +159,7 @@ broadcast_server::~broadcast_server() = default;
 
 void broadcast_server::run(const std::string& address, const std::string& port) {
   endpoint_->listen(address, port);
-  endpoint_->start_accept();
+  endpoint_->acceptNext();
   endpoint_->run();
   endpoint_->stop_listening();  // producers may hold this object for longer than another server waits
 }

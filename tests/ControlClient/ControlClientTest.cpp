@@ -70,12 +70,14 @@ TEST(SocketClient, ConnectsWhenTheServiceComesAndComesBack) {
     return client->IsConnected() == connected;
   };
   for (int i = 0; i < 2; ++i) {
-    BroadcastServerHost service;
-    service.Start("127.0.0.1", std::to_string(kPort));
-    ASSERT_TRUE(waitFor(true));
-    EXPECT_TRUE(client->Send("hello"));
+    {
+      BroadcastServerHost service;
+      service.Start("127.0.0.1", std::to_string(kPort));
+      ASSERT_TRUE(waitFor(true));
+      EXPECT_TRUE(client->Send("hello"));
+    }
+    EXPECT_TRUE(waitFor(false));
   }
-  EXPECT_TRUE(waitFor(false));
 }
 
 }  // namespace
