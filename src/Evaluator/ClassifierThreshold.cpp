@@ -22,9 +22,7 @@ std::shared_ptr<OwningTensor> SetInputTensorIfNoDefault(const ModelStageEvaluato
   if (!tensor) {
     tensor = stage.getInputTensorByName(class_);
     if (!tensor) return nullptr;
-    VESK_LOG_WARN(console,
-                  "Got input tensor {} by name rather than class, this is an "
-                  "out-of-date model",
+    VESK_LOG_WARN(console, "Got input tensor {} by name rather than class, this is an out-of-date model",
                   class_);
   }
   if (stage.getMetadata().UsesDefaultValue(class_)) {

@@ -1,18 +1,23 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <iterator>
 #include <opencv2/imgproc.hpp>
 #include <thread>
 
 #include "Calibration/FlatCalibration.h"
+#include "ControlClient/SocketClient.h"
 #include "Evaluator/Evaluator.h"
 #include "Evaluator/TensorDumper.h"
 #include "HandTracker/hand_model/CapsuleHand.h"
 #include "Models.h"
+#include "Streaming/BroadcastServerHost.h"
+#include "Streaming/StreamPayloadEncoder.h"
 
 namespace vesk {
 namespace {
@@ -86,7 +91,7 @@ TEST(Evaluator, FindsHandsInPicturesOfEverySize) {
 
 TEST(Evaluator, TakesThresholdsFromAnyThread) {
   const auto evaluator = Evaluator::create(
-      calibrationOf({1}), modelOf({writeTestModel({})}, "\"image_resolution\": [8, 8]"), {}, {});
+      calibrationOf({1}), modelOf({writeTestModel({})}, "\"image_resolution\": [8, 8]"), {}, false);
   ASSERT_TRUE(evaluator);
   const auto frame = std::make_shared<ImageFrame>(cv::Mat(16, 8, CV_8U, cv::Scalar(255)));
   std::thread client([&] {
@@ -134,7 +139,7 @@ TEST(Evaluator, GivesTheModelAllThatItAsksFor) {
                                            {"filter_palm_vel", "filter_parameter", {1}}})},
                                R"("image_resolution": [2, 1], "frame_subtraction": true)");
     const auto evaluator =
-        Evaluator::create(calibrationOf({1, 2, 3, 4}), model, {{"kill_threshold", 0.6f}}, {});
+        Evaluator::create(calibrationOf({1, 2, 3, 4}), model, {{"kill_threshold", 0.6f}}, false);
     ASSERT_TRUE(evaluator);
     EXPECT_TRUE(evaluator->usesFrameSubtraction());
     evaluator->setCameraCalibration(calibrationOf({5, 6}));
@@ -252,15 +257,51 @@ TEST(Evaluator, RefusesModelsThatItCannotUse) {
   }
 }
 
-TEST(Evaluator, DumpsOutputsIntoTheChosenFolderOnly) {
-  std::string pattern = testing::TempDir() + "dump.XXXXXX";
+TEST(Evaluator, CorrectsBonesButShowsWhatTheModelSaid) {
+  std::string pattern = testing::TempDir() + "evaluator.XXXXXX";
   const std::filesystem::path folder = mkdtemp(pattern.data());
-  TensorDumper dumper(folder / "run");
-  float values[] = {1, 2};
-  const Tensor tensor(values, {2}, TensorType::Float32);
-  for (int i = 0; i < 2; ++i) dumper.dump_tensor(tensor, {"name", "../hand", "a/b", TensorDirection::Output});
-  EXPECT_EQ(std::filesystem::file_size(folder / "run-.._hand-a_b.dat"), 2 * sizeof values);
-  EXPECT_THROW(TensorDumper(folder / "none" / "run").dump_tensor(tensor, {}), std::runtime_error);
+  setenv("OSTREL_CONFIG_DIR", folder.c_str(), 1);
+  std::ofstream(folder / "hand_tracker_config.json") << R"({"bone_length_correction": true})";
+  std::ofstream(folder / "user_bone_lengths.json")
+      << R"({"thumb_lengths": [1, 1, 1], "index_lengths": [1, 1, 1, 1], "middle_lengths": [1, 1, 1, 1],
+             "ring_lengths": [1, 1, 1, 1], "pinky_lengths": [1, 1, 1, 1]})";
+
+  BroadcastServerHost host;
+  const std::string port = std::to_string(10000 + getpid() % 10000);
+  host.Start("127.0.0.1", port);
+  std::promise<std::string> received;
+  const auto client = CreateSocketClient("127.0.0.1", port);
+  client->SetBinaryMessageHandler([&](const std::string& message) {
+    received.set_value(message);
+    return true;
+  });
+  client->SetConnectRetryInterval(std::chrono::milliseconds(2));
+  client->Start();
+  while (!client->IsConnected()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+
+  TestModelOptions options;
+  options.leftJoints = joints(true);
+  const auto evaluator = Evaluator::create(
+      calibrationOf({1}), modelOf({writeTestModel(options)}, "\"image_resolution\": [8, 8]"), {}, {});
+  ASSERT_TRUE(evaluator);
+  const auto frame = std::make_shared<ImageFrame>(cv::Mat(16, 8, CV_8U, cv::Scalar(255)));
+  const PoseData pose = evaluator->getOutput({frame}, nullptr).pose;
+  EXPECT_NEAR(boneLengthsFromJoints(pose.leftJoints().data())[0], 1, 1e-5);
+
+  std::array<float, PoseData::kSize> raw[2];
+  {
+    TensorDumper dumper(folder / "run");
+    for (int i = 0; i < 2; ++i) dynamic_cast<const Evaluator&>(*evaluator).dumpOutputTensors(dumper);
+    float value = 1;
+    dumper.dump_tensor({&value, {1}, TensorType::Float32}, {"", "../a", "b/c", TensorDirection::Output});
+  }
+  EXPECT_TRUE(std::filesystem::exists(folder / "run-.._a-b_c.dat"));
+  std::ifstream dump(folder / "run-hand_data-hands184.dat", std::ios::binary);
+  ASSERT_TRUE(dump.read(reinterpret_cast<char*>(raw), sizeof raw));
+  EXPECT_EQ(dump.peek(), EOF);
+  EXPECT_EQ(raw[0], raw[1]);
+  EXPECT_THAT(PoseData(raw[0].data()).leftJoints(), Pointwise(testing::FloatNear(1e-5f), options.leftJoints));
+  EXPECT_EQ(received.get_future().get(), StreamPayloadEncoder::handPose(raw[0].data(), raw[0].size()));
   std::filesystem::remove_all(folder);
 }
 
