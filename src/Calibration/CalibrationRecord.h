@@ -31,8 +31,8 @@ struct CameraCalibration {
 /// The 156 bytes in which a camera stores its calibration, little-endian.
 ///
 /// Versions 0 and 2 carry the legacy two-camera model in the fields named here. Version 3 carries a
-/// Kannala-Brandt calibration, whose cameras lie in the same 68-byte blocks with a layout of their own
-/// (`qm::KbRad4::load_device_calibration`).
+/// Kannala-Brandt calibration, whose cameras lie in the same 68-byte blocks with a layout of their own, which
+/// `qm::KbRad4` reads and writes.
 struct SerializedCalibration {
   std::array<std::uint8_t, 2> signature{'C', 'A'};
   std::uint8_t version = 2;

@@ -93,6 +93,7 @@ TEST(Solids, FindTheNearestPointOfTheirCoreWhereverTheyStand) {
     }
   }
 }
+
 TEST(Solids, MeetLines) {
   const Capsule capsule(Vector3d::Zero(), 10 * kX, 1);
   const Capsoodle finger(Vector3d::Zero(), kX, kY, {5, 4, 3}, M_PI / 2, 0, Vector3d::Ones());
