@@ -246,7 +246,7 @@ void prepareStridedSlice(Node& node) {
     const int64_t lowest = step > 0 ? 0 : -1;  // both sides of a slice lie between these
     const int64_t highest = lowest + size;
     if (isSet(options.shrink_axis_mask())) {
-      const int64_t index = place(begin[i], -1, size);
+      const int64_t index = isSet(options.begin_mask()) ? 0 : place(begin[i], -1, size);
       if (index < 0 || index == size) throw std::runtime_error("its slice lies outside the input");
       offset += index * source[axis++];
       continue;

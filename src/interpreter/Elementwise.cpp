@@ -23,6 +23,20 @@ Shape broadcast(const Shape& a, const Shape& b) {
   return result;
 }
 
+/// The elements of a constant, repeated to fill `result`, which has as many dims.
+std::vector<float> repeat(const float* elements, const Shape& shape, const Shape& result) {
+  std::vector<float> repeated(elementCount(result));
+  for (size_t i = 0; i < repeated.size(); ++i) {
+    size_t from = 0, distance = 1, rest = i;
+    for (size_t dim = shape.size(); dim-- > 0; rest /= result[dim]) {
+      if (shape[dim] != 1) from += rest % result[dim] * distance;
+      distance *= shape[dim];
+    }
+    repeated[i] = elements[from];
+  }
+  return repeated;
+}
+
 template <typename Setup>
 void combine(Node& node, const XnnOperator& op, Setup setup) {
   const Shape result = broadcast(node.floats(0), node.floats(1));
@@ -103,14 +117,16 @@ void prepareRelu6(Node& node) { clamp(node, file::Activation::Relu6); }
 
 void preparePrelu(Node& node) {
   const Shape& shape = node.floats(0);
-  const Shape& slopes = node.floats(1);  // of the last dimensions, the same for all others
-  const auto first = std::find_if(slopes.begin(), slopes.end(), [](int dim) { return dim != 1; });
-  const auto dims = static_cast<size_t>(slopes.end() - first);
-  if (dims > shape.size() || !std::equal(first, slopes.end(), shape.end() - dims))
-    throw std::runtime_error("its slopes do not fit the input");
+  const Shape& slopes = node.floats(1);
+  if (broadcast(shape, slopes) != shape) throw std::runtime_error("its slopes do not fit the input");
 
-  const size_t count = elementCount(slopes);
-  const auto op = createXnn(xnn_create_prelu_nc_f32, count, count, count, node.constantFloats(1, count), 0);
+  // XNNPACK takes a slope for each element of a row: here the last dims, from the first with several slopes.
+  const auto first = std::find_if(slopes.begin(), slopes.end(), [](int dim) { return dim != 1; });
+  const Shape row(shape.end() - (slopes.end() - first), shape.end());
+  const std::vector<float> repeated =
+      repeat(node.constantFloats(1, elementCount(slopes)), {first, slopes.end()}, row);
+  const size_t count = repeated.size();
+  const auto op = createXnn(xnn_create_prelu_nc_f32, count, count, count, repeated.data(), 0);
   node.compute(shape, bindRows<float>(op, elementCount(shape) / count, xnn_setup_prelu_nc_f32));
 }
 

@@ -64,6 +64,15 @@ bool isShared(int value, const std::map<int, TfLiteCustomAllocation>& buffers) {
   });
 }
 
+/// What takes the place of a step with empty tensors. A network for images of every size may be stored with
+/// the smallest: it can then be prepared, but not run.
+Task computeNothing(const Operands&) {
+  return [] {};
+}
+Task computeFromNothing(const Operands&) {
+  return [] { throw std::runtime_error("The inputs are too small for the network"); };
+}
+
 }  // namespace
 
 size_t elementCount(const Shape& shape) {
@@ -127,15 +136,19 @@ void Graph::addStep(const std::vector<int>& inputs, int output, TfLiteType type,
   const size_t bytes = result.bytes();
   result.known = true;
 
-  const bool constant = std::all_of(inputs.begin(), inputs.end(), [&](int i) { return value(i).constant; });
-  if (!constant) {
-    steps_.push_back({inputs, output, bind});
+  const auto all = [&](auto condition) {
+    return std::all_of(inputs.begin(), inputs.end(), [&](int input) { return condition(value(input)); });
+  };
+  const bool isFromNothing = all([](const Value& input) { return input.bytes() == 0; });
+  const Bind& step = bytes == 0 ? computeNothing : isFromNothing ? computeFromNothing : bind;
+  if (!all([](const Value& input) { return input.constant != nullptr; })) {
+    steps_.push_back({inputs, output, step});
     return;
   }
   Buffer memory = allocateBuffer(bytes);
   Operands operands{{}, memory.get()};
   for (const int input : inputs) operands.inputs.push_back(value(input).constant);
-  bind(operands)();
+  step(operands)();
   result.constant = memory.get();
   folded_[output] = std::move(memory);
 }

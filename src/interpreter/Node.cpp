@@ -23,7 +23,6 @@ const Value& Node::input(size_t i) const {
 const Shape& Node::floats(size_t i) const {
   const Value& value = input(i);
   if (value.type != kTfLiteFloat32) throw std::runtime_error("it computes 32-bit floats only");
-  if (value.bytes() == 0) throw std::runtime_error("its operand " + std::to_string(i) + " is empty");
   return value.shape;
 }
 
@@ -31,6 +30,7 @@ const Shape& Node::image(size_t i) const {
   const Shape& shape = floats(i);
   if (shape.size() != 4)
     throw std::runtime_error("its operand " + std::to_string(i) + " must have 4 dimensions");
+  if (shape[3] == 0) throw std::runtime_error("its operand " + std::to_string(i) + " has no channels");
   return shape;
 }
 
@@ -43,8 +43,10 @@ const float* Node::constantFloats(size_t i, size_t count) const {
 }
 
 std::vector<int> Node::constantInts(size_t i) const {
-  const Value& value = input(i);
-  if (value.type != kTfLiteInt32 || !value.constant)
+  if (!has(i)) throw std::runtime_error("its operand " + std::to_string(i) + " is missing");
+  const Value& value = graph_.values()[inputs_[i]];
+  const bool empty = value.bytes() == 0;  // the file has no content for an empty list
+  if (value.type != kTfLiteInt32 || !(value.constant || empty))
     throw std::runtime_error("its operand " + std::to_string(i) + " must be a constant of 32-bit integers");
   const int* data = static_cast<const int*>(value.constant);
   return {data, data + elementCount(value.shape)};

@@ -15,6 +15,13 @@ struct Size {
   int width;
 };
 
+struct Border {
+  uint32_t top;
+  uint32_t right;
+  uint32_t bottom;
+  uint32_t left;
+};
+
 /// How a window moves over an image.
 struct Sweep {
   Size window;
@@ -22,8 +29,14 @@ struct Sweep {
   Size dilation;
   file::Padding padding;
 
-  /// XNNPACK pads by itself, the way the format's "same" padding means it.
-  uint32_t flags() const { return padding == file::Padding::Same ? XNN_FLAG_TENSORFLOW_SAME_PADDING : 0; }
+  /// The pixels that "same" padding adds around the image; an odd one comes last. XNNPACK could work them out
+  /// itself, but then averages wrongly where strides pass over pixels.
+  Border border(const Shape& image) const {
+    if (padding == file::Padding::Valid) return {};
+    const uint32_t rows = missing(image[1], window.height, stride.height, dilation.height);
+    const uint32_t columns = missing(image[2], window.width, stride.width, dilation.width);
+    return {rows / 2, columns - columns / 2, rows - rows / 2, columns / 2};
+  }
 
   /// The shape of the result, with one pixel for every position.
   Shape over(const Shape& image, int channels) const {
@@ -37,14 +50,20 @@ struct Sweep {
   }
 
  private:
+  /// How many pixels the last window reaches beyond the image.
+  static uint32_t missing(int64_t size, int64_t window, int64_t stride, int64_t dilation) {
+    const int64_t end = (size - 1) / stride * stride + (window - 1) * dilation + 1;
+    return static_cast<uint32_t>(std::max<int64_t>(end - size, 0));
+  }
+
   int positions(int64_t size, int64_t window, int64_t stride, int64_t dilation) const {
     if (window < 1 || stride < 1 || dilation < 1)
       throw std::runtime_error("its window or stride is not positive");
     const int64_t covered = (window - 1) * dilation + 1;
     if (covered > std::numeric_limits<int32_t>::max()) throw std::runtime_error("its window is too large");
-    if (padding == file::Padding::Same) return static_cast<int>((size + stride - 1) / stride);
-    if (covered > size) throw std::runtime_error("its window is larger than the image");
-    return static_cast<int>((size - covered) / stride + 1);
+    const int64_t count = (size + stride - (padding == file::Padding::Same ? 1 : covered)) / stride;
+    if (count < 0) throw std::runtime_error("its window is larger than the image");
+    return static_cast<int>(count);
   }
 };
 
@@ -56,11 +75,12 @@ struct Groups {
 
 Bind bindConvolution(const Shape& image, const Sweep& sweep, const Groups& groups, const float* weights,
                      const float* bias, const Limits& limits, uint32_t flags) {
+  const auto [top, right, bottom, left] = sweep.border(image);
   const auto op =
-      createXnn(xnn_create_convolution2d_nhwc_f32, 0, 0, 0, 0, sweep.window.height, sweep.window.width,
-                sweep.stride.height, sweep.stride.width, sweep.dilation.height, sweep.dilation.width,
-                groups.count, groups.inputs, groups.outputs, image[3], groups.count * groups.outputs, weights,
-                bias, limits.low, limits.high, flags | sweep.flags());
+      createXnn(xnn_create_convolution2d_nhwc_f32, top, right, bottom, left, sweep.window.height,
+                sweep.window.width, sweep.stride.height, sweep.stride.width, sweep.dilation.height,
+                sweep.dilation.width, groups.count, groups.inputs, groups.outputs, image[3],
+                groups.count * groups.outputs, weights, bias, limits.low, limits.high, flags);
   return bindXnn(op, [image](xnn_operator_t op, const Operands& at) {
     return xnn_setup_convolution2d_nhwc_f32(op, image[0], image[1], image[2], at.input<float>(0),
                                             at.result<float>(), nullptr);
@@ -130,7 +150,7 @@ void prepareFullyConnected(Node& node) {
   const auto& options = node.options<file::FullyConnectedOptions>();
   const Shape& input = node.floats(0);
   const Shape& weights = node.floats(1);  // outputs, inputs
-  if (weights.size() != 2 || elementCount(input) % weights[1] != 0 ||
+  if (weights.size() != 2 || weights[1] == 0 || elementCount(input) % weights[1] != 0 ||
       (options.keep_num_dims() && (input.empty() || input.back() != weights[1])))
     throw std::runtime_error("its weights do not fit the input");
 
@@ -152,9 +172,10 @@ void prepareFullyConnected(Node& node) {
 
 void prepareAveragePool2D(Node& node) {
   pool(node, [](const Shape& image, const Sweep& sweep, const Limits& limits) {
-    const auto op = createXnn(xnn_create_average_pooling2d_nhwc_f32, 0, 0, 0, 0, sweep.window.height,
-                              sweep.window.width, sweep.stride.height, sweep.stride.width, image[3], image[3],
-                              image[3], limits.low, limits.high, sweep.flags());
+    const auto [top, right, bottom, left] = sweep.border(image);
+    const auto op = createXnn(xnn_create_average_pooling2d_nhwc_f32, top, right, bottom, left,
+                              sweep.window.height, sweep.window.width, sweep.stride.height,
+                              sweep.stride.width, image[3], image[3], image[3], limits.low, limits.high, 0);
     return bindXnn(op, [image](xnn_operator_t op, const Operands& at) {
       return xnn_setup_average_pooling2d_nhwc_f32(op, image[0], image[1], image[2], at.input<float>(0),
                                                   at.result<float>(), nullptr);
@@ -164,9 +185,11 @@ void prepareAveragePool2D(Node& node) {
 
 void prepareMaxPool2D(Node& node) {
   pool(node, [](const Shape& image, const Sweep& sweep, const Limits& limits) {
-    const auto op = createXnn(xnn_create_max_pooling2d_nhwc_f32, 0, 0, 0, 0, sweep.window.height,
-                              sweep.window.width, sweep.stride.height, sweep.stride.width, 1, 1, image[3],
-                              image[3], image[3], limits.low, limits.high, sweep.flags());
+    const auto [top, right, bottom, left] = sweep.border(image);
+    const auto op =
+        createXnn(xnn_create_max_pooling2d_nhwc_f32, top, right, bottom, left, sweep.window.height,
+                  sweep.window.width, sweep.stride.height, sweep.stride.width, 1, 1, image[3], image[3],
+                  image[3], limits.low, limits.high, 0);
     return bindXnn(op, [image](xnn_operator_t op, const Operands& at) {
       return xnn_setup_max_pooling2d_nhwc_f32(op, image[0], image[1], image[2], at.input<float>(0),
                                               at.result<float>(), nullptr);

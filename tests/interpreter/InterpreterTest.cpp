@@ -43,19 +43,24 @@ TEST(Interpreter, RunsOnTheOldStateWhenInputAndOutputShareABuffer) {
   EXPECT_THAT(network.output(2).floats(), ElementsAre(7, 7));
 }
 
-/// Half-precision weights that become floats, then a convolution and the mean of the image.
+/// Half-precision weights that become floats, then a convolution, a pool and the mean of the image.
 std::vector<uint8_t> convolutionModel() {
   ModelWriter writer;
   const int image = writer.addTensor("image", {1, 4, 4, 1}, Type::Float32, {1, -1, -1, 1});
   const int halves = writer.addConstant<uint16_t>({1, 1, 1, 1}, {0x3800}, Type::Float16);  // 0.5
   const int weights = writer.addTensor("weights", {1, 1, 1, 1});
   const int scaled = writer.addTensor("scaled", {1, 4, 4, 1}, Type::Float32, {1, -1, -1, 1});
+  const int pooled = writer.addTensor("pooled", {1, 2, 2, 1}, Type::Float32, {1, -1, -1, 1});
   const int mean = writer.addTensor("mean", {1, 1});
   file::Conv2DOptionsT options;
   options.stride_w = options.stride_h = 1;
+  file::Pool2DOptionsT pool;
+  pool.padding = file::Padding::Valid;
+  pool.stride_w = pool.stride_h = pool.filter_w = pool.filter_h = 2;
   writer.addNode(Operator::DEQUANTIZE, {halves}, weights);
   writer.addNode(Operator::CONV_2D, {image, weights, -1}, scaled, options);
-  writer.addNode(Operator::MEAN, {scaled, writer.addConstant({1, 2})}, mean, file::ReducerOptionsT());
+  writer.addNode(Operator::MAX_POOL_2D, {scaled}, pooled, pool);
+  writer.addNode(Operator::MEAN, {pooled, writer.addConstant({1, 2})}, mean, file::ReducerOptionsT());
   return writer.write({image}, {mean, weights});
 }
 
@@ -76,6 +81,10 @@ TEST(Interpreter, FollowsNewInputShapes) {
     EXPECT_FLOAT_EQ(network.output(0).floats()[0], 100.5f);
     EXPECT_FLOAT_EQ(network.output(1).floats()[0], 0.5f) << "a constant output";
   }
+  // Networks for images of every size are stored with a single pixel.
+  ASSERT_EQ(interpreter.ResizeInputTensor(image, {1, 1, 1, 1}), kTfLiteOk);
+  EXPECT_EQ(network.allocate(), kTfLiteOk);
+  EXPECT_EQ(interpreter.Invoke(), kTfLiteError);
 }
 
 TEST(Interpreter, RefusesUnfitBuffers) {
