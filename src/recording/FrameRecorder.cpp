@@ -25,9 +25,8 @@ void FrameRecorder::push(vesk::RecordedFrame frame) {
   changed_.notify_all();
 }
 
-uint64_t FrameRecorder::finish() {
-  if (!writer_.joinable()) return written_;
-  {
+std::optional<uint64_t> FrameRecorder::finish() {
+  if (writer_.joinable()) {
     std::unique_lock lock(mutex_);
     finishing_ = true;
     changed_.notify_all();
@@ -37,9 +36,10 @@ uint64_t FrameRecorder::finish() {
       std::cerr << "Queue still had " << queue_.size() << " frames" << std::endl;
       queue_.clear();
     }
+    lock.unlock();
+    writer_.join();
   }
-  writer_.join();
-  return written_;
+  return complete_ ? std::optional(written_) : std::nullopt;
 }
 
 void FrameRecorder::run(const std::function<std::unique_ptr<RecordingFormat>()>& open,
@@ -62,6 +62,7 @@ void FrameRecorder::run(const std::function<std::unique_ptr<RecordingFormat>()>&
 
   try {
     file->finish();  // also after a failure: the frames before it may be saved
+    complete_ = true;
   } catch (const std::exception& error) {
     fail(error);
   }

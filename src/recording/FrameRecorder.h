@@ -9,6 +9,7 @@
 #include <future>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <thread>
 
 #include "recording/RecordingFormat.h"
@@ -30,9 +31,9 @@ class FrameRecorder {
 
   void push(vesk::RecordedFrame frame);
 
-  /// Writes what is queued, completes the file and returns how many frames it holds. Gives up the rest when
-  /// the disk makes no progress for five seconds.
-  uint64_t finish();
+  /// Writes what is queued, completes the file and returns how many frames it holds; nothing when it can't be
+  /// completed. Gives up the rest when the disk makes no progress for five seconds.
+  std::optional<uint64_t> finish();
 
   bool has_failed() const { return failed_; }
 
@@ -49,7 +50,10 @@ class FrameRecorder {
   bool finishing_ = false;
 
   std::atomic<bool> failed_ = false;
-  uint64_t written_ = 0;  // belongs to the writer thread while that runs
+  // These two belong to the writer thread while that runs.
+  uint64_t written_ = 0;
+  bool complete_ = false;
+
   std::future<void> opened_;
   std::thread writer_;
 };

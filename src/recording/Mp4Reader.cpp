@@ -1,5 +1,6 @@
 #include "recording/Mp4Reader.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <stdexcept>
@@ -9,8 +10,8 @@
 namespace qm {
 namespace {
 
-/// Enough for ten million frames. No more than that is taken into memory.
-constexpr uint64_t kLargestIndex = 256 << 20;
+/// No more than that is taken into memory at once. It is the index of ten million frames.
+constexpr uint64_t kLargestPiece = 256 << 20;
 
 /// A stretch of the index. Reading beyond its end throws.
 class Bytes {
@@ -168,7 +169,7 @@ std::vector<uint8_t> Mp4Reader::read_index() {
     if (size < header_size || size > file_size_ - position) break;
 
     if (std::memcmp(&header[4], "moov", 4) == 0) {
-      if (size > kLargestIndex) throw std::runtime_error("The index of the recording is too large");
+      if (size > kLargestPiece) throw std::runtime_error("The index of the recording is too large");
       std::vector<uint8_t> index(size - header_size);
       file_.seekg(static_cast<std::streamoff>(position + header_size));
       file_.read(reinterpret_cast<char*>(index.data()), static_cast<std::streamsize>(index.size()));
@@ -183,7 +184,9 @@ std::vector<uint8_t> Mp4Reader::read_index() {
 bool Mp4Reader::read_next(const char* type, std::vector<uint8_t>& sample) {
   for (Track& track : tracks_) {
     if (std::strncmp(track.type.data(), type, 4) != 0) continue;
-    if (!track.next() || track.size > file_size_ || track.position > file_size_ - track.size) return false;
+    if (!track.next() || track.size > std::min(file_size_, kLargestPiece) ||
+        track.position > file_size_ - track.size)
+      return false;
     sample.resize(track.size);
     file_.seekg(static_cast<std::streamoff>(track.position));
     file_.read(reinterpret_cast<char*>(sample.data()), track.size);

@@ -15,7 +15,7 @@ class Mp4Reader {
   ~Mp4Reader();
 
   /// Replaces `sample` by the next one of the first track of this type: "vide", or three letters. False when
-  /// there is none, or when it lies outside the file.
+  /// there is none, or when it lies outside the file or is far too large.
   bool read_next(const char* type, std::vector<uint8_t>& sample);
 
  private:

@@ -44,8 +44,7 @@ void Recorder::destruction_loop() {
   for (bool last_turn = false; !last_turn;) {
     last_turn = !running_;  // asked before the queue is emptied: nothing comes after `stop`
     while (const auto recording = destruction_queue_.pop(std::chrono::milliseconds(50))) {
-      RecordingResult result = recording->finish();
-      if (!result.path.empty()) finished_.push_back(std::move(result));
+      if (auto result = recording->finish()) finished_.push_back(std::move(*result));
     }
   }
 }

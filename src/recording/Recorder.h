@@ -21,8 +21,8 @@ class Recorder {
   Recorder(std::shared_ptr<CaptureDevice> device, const RecordingSettings& settings);
   ~Recorder();
 
-  /// Takes the frame that the camera has just delivered, in its own size. False when the recording has ended:
-  /// it is complete, or can't go on.
+  /// Takes the frame that the camera has just delivered, in the size that it reports. False when the
+  /// recording has ended: it is complete, or can't go on.
   bool record(const ImageFrame& frame);
 
   /// Ends the recording and returns its files, each complete, in their order. Call it once.

@@ -20,6 +20,8 @@ using std::filesystem::path;
 
 /// The file that a client means. `extensions` are those that an absolute name may have.
 path resolve(const path& name, const std::set<std::string>& extensions) {
+  if (name.native().find('\0') != std::string::npos)  // the system would take what stands before it
+    throw std::invalid_argument("No file can have this name: " + name.string());
   if (name.is_absolute() && extensions.count(name.extension()) == 0)
     throw std::invalid_argument("Recordings can't be written to " + name.string());
   if (name.is_relative() && *name.lexically_normal().begin() == "..")

@@ -62,10 +62,11 @@ void VideoRecorder::record(const vesk::ImageFrame& frame) {
   writer_.push(std::move(recorded));
 }
 
-vesk::RecordingResult VideoRecorder::finish() {
-  const uint64_t written = writer_.finish();
-  if (!has_failed()) std::cout << "Written recording to: " << path_.string() << std::endl;
-  return {written, path_};
+std::optional<vesk::RecordingResult> VideoRecorder::finish() {
+  const std::optional<uint64_t> written = writer_.finish();
+  if (!written) return {};
+  std::cout << "Written recording to: " << path_.string() << std::endl;
+  return vesk::RecordingResult{*written, path_};
 }
 
 }  // namespace qm

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <optional>
 
 #include "Capture/CaptureDevice.h"
 #include "events/EventQueue.h"
@@ -29,8 +30,8 @@ class VideoRecorder : public vesk::Event {
   /// Those recorded so far.
   uint64_t frames() const { return frames_; }
 
-  /// Completes the file. The result has no path when there is none.
-  vesk::RecordingResult finish();
+  /// Completes the file. Nothing when that fails, or when there is none.
+  std::optional<vesk::RecordingResult> finish();
 
  private:
   std::unique_ptr<RecordingFormat> open();

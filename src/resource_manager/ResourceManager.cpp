@@ -7,6 +7,7 @@
 
 #include "platform/Directories.h"
 #include "platform/Environment.h"
+#include "platform/Memory.h"
 #include "platform/Module.h"
 #include "platform/ReplaceFile.h"
 #include "streams/DecompressionStream.h"
@@ -39,8 +40,12 @@ std::unique_ptr<std::istream> Decompress(std::unique_ptr<std::istream> file) {
   DecompressionStream<Codec> decompressor(std::make_unique<InputStreamAdapter>(std::move(file)));
   auto content = std::make_unique<std::stringstream>();
   std::vector<char> chunk(1 << 20);
+  // A small file may hold more than the machine can. The stream takes up to twice its content while it grows.
+  auto room = static_cast<int64_t>(platform::AvailableMemory() / 3);
   while (const int64_t count = decompressor.Read(chunk.data(), chunk.size())) {
     if (count < 0) throw std::runtime_error("Failed to read chunk from the decompressor.");
+    room -= count;
+    if (room < 0) throw std::runtime_error("The file holds too much to be decompressed into memory");
     content->write(chunk.data(), count);
   }
   return content;

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <fstream>
 #include <set>
 #include <thread>
@@ -90,6 +92,18 @@ TEST_F(RecorderTest, EndsWhenItCanNotGoOn) {
   EXPECT_THROW(record({"bin2"}, 1), std::runtime_error);
 }
 
+TEST_F(RecorderTest, ReportsNoFileThatTheDiskHasNoRoomFor) {
+  std::signal(SIGXFSZ, SIG_IGN);
+  const rlimit three_frames{3 * MakeHeader().frame_size(), RLIM_INFINITY};
+  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &three_frames), 0);
+  Recorder recorder(camera, {"bin"});
+  for (int i = 0; recorder.record(*camera->read()); ++i) {
+    ASSERT_LT(i, 1000);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  EXPECT_TRUE(recorder.stop().empty());
+}
+
 TEST_F(RecorderTest, LeavesOtherFilesAlone) {
   const std::filesystem::path outside = folder / "outside";
   create_directory(outside);
@@ -114,6 +128,7 @@ TEST_F(RecorderTest, LeavesOtherFilesAlone) {
            {{"bin", "new.bin", "../new_calibration.json"}, false},
            {{"bin", outside / "new.txt"}, false},
            {{"bin", "new.bin", outside / "new.txt"}, false},
+           {{"bin", (outside / "a.txt").string() + std::string("\0.bin", 5)}, false},
            {{"/../../new"}, false},
        }) {
     const std::string name = settings.format + " " + settings.file_name.value_or("") + " " +
@@ -125,6 +140,7 @@ TEST_F(RecorderTest, LeavesOtherFilesAlone) {
     }
   }
   EXPECT_EQ(file_size(folder / "config.json"), 2);
+  EXPECT_EQ(file_size(outside / "a.txt"), 2);
 }
 
 }  // namespace

@@ -25,6 +25,7 @@ std::vector<std::string_view> split(std::string_view line) {
 template <typename T>
 bool parse(std::string_view field, T& number) {
   field.remove_prefix(std::min(field.find_first_not_of(" \t"), field.size()));
+  if (field.substr(0, 1) == "+") field.remove_prefix(1);
   return std::from_chars(field.data(), field.data() + field.size(), number).ec == std::errc();
 }
 
