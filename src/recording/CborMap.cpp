@@ -10,9 +10,25 @@ namespace {
 
 using Transform = vesk::RecordedFrame::Transform;
 
+/// Whether the arrays and maps announce more elements than there are bytes. libcbor takes memory for all of
+/// them before it looks for the first.
+bool announces_too_much(const std::vector<uint8_t>& bytes) {
+  double total = 0;
+  cbor_callbacks callbacks = cbor_empty_callbacks;
+  callbacks.array_start = callbacks.map_start = [](void* sum, size_t count) {
+    *static_cast<double*>(sum) += static_cast<double>(count);
+  };
+  cbor_decoder_result item{};
+  for (size_t position = 0; position < bytes.size(); position += item.read) {
+    item = cbor_stream_decode(&bytes[position], bytes.size() - position, &callbacks, &total);
+    if (item.status != CBOR_DECODER_FINISHED) break;
+  }
+  return total > static_cast<double>(bytes.size());
+}
+
 std::shared_ptr<cbor_item_t> load(const std::vector<uint8_t>& bytes) {
-  cbor_load_result result;
-  cbor_item_t* root = cbor_load(bytes.data(), bytes.size(), &result);
+  cbor_load_result result{};
+  cbor_item_t* root = announces_too_much(bytes) ? nullptr : cbor_load(bytes.data(), bytes.size(), &result);
   if (!root) throw std::runtime_error("Failed to load CBOR root. Bytes read: " + std::to_string(result.read));
   return {root, [](cbor_item_t* item) { cbor_decref(&item); }};
 }

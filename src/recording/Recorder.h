@@ -12,9 +12,9 @@ namespace vesk {
 /// Records a camera's frames, to one file or to one after the other.
 ///
 /// A tracking runner has one while it records. `record` is called on the tracking thread and never waits for
-/// the disk; files are opened and completed on other threads. `stop` and the destructor wait until all files
-/// are complete, so don't call them on the tracking thread or while holding a lock that it takes: move the
-/// pointer to the recorder out under the lock, then let another thread destroy it.
+/// the disk; files are opened and completed on other threads. The constructor waits until the first file is
+/// open, `stop` and the destructor until all are complete. So don't call them on the tracking thread or while
+/// holding a lock that it takes: only move the pointer to the recorder in and out under the lock.
 class Recorder {
  public:
   /// Starts at once. Throws when the camera has no calibration or the file can't be created.

@@ -205,6 +205,8 @@ TEST(CborMap, SaysWhatIsWrong) {
             "Unexpected cbor array size: expecting: 16, received: 2");
   EXPECT_EQ(error_of([&] { map(R"({"a": [1]})").transforms("a"); }), "Unexpected value type for key: a");
   EXPECT_EQ(error_of([] { qm::CborMap({0xA1, 0x61}); }), "Failed to load CBOR root. Bytes read: 1");
+  const Bytes endless_array{0x9B, 0x10, 0, 0, 0, 0, 0, 0, 0};  // 2^60 elements
+  EXPECT_EQ(error_of([&] { qm::CborMap map(endless_array); }), "Failed to load CBOR root. Bytes read: 0");
 }
 
 }  // namespace

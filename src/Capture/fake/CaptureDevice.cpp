@@ -6,8 +6,8 @@
 #include "Calibration/ForwardDistortionGrid.h"
 #include "Capture/device_characteristics/UsbIds.h"
 #include "Metrics/Clock.h"
+#include "config/Config.h"
 #include "log/Log.h"
-#include "utility/Json.h"
 
 namespace vesk::fake {
 namespace {
@@ -16,12 +16,7 @@ namespace {
 /// keep a core busy.
 constexpr std::chrono::milliseconds kNothingLeft(10);
 
-bool read_switch(const char* key) {
-  auto file = ResourceManager::OpenHandTrackerConfig();
-  Value config;
-  ReadJson(file, config);
-  return config.getOr(key, false);
-}
+bool read_switch(const char* key) { return Config(ResourceManager::HandTrackerConfigPath()).get(key, false); }
 
 std::string make_serial_number(uint32_t device_id, const FakeDeviceSettings& settings) {
   if (!settings.serial_override.empty()) return settings.serial_override;
