@@ -203,7 +203,9 @@ MarkerDetector::Detections MarkerDetector::search(const cv::Mat& image) const {
   // The library divides the image into tiles of 4 x 4 pixels and fails without a single one.
   if (std::min(image.cols, image.rows) < 4 * std::max(1.0f, detector_->quad_decimate))
     return {zarray_create(sizeof(apriltag_detection_t*)), apriltag_detections_destroy};
-  image_u8_t pixels{image.cols, image.rows, static_cast<int32_t>(image.step), image.data};
+  // It also reads, and may blur, whole rows of memory: of a part of an image it gets a copy.
+  const cv::Mat part = image.isContinuous() ? image : image.clone();
+  image_u8_t pixels{part.cols, part.rows, part.cols, part.data};
   return {apriltag_detector_detect(detector_.get(), &pixels), apriltag_detections_destroy};
 }
 
