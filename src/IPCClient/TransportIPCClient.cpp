@@ -1,6 +1,6 @@
 #include "IPCClient/TransportIPCClient.h"
 
-#include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "transport/Envelope.h"
@@ -8,6 +8,7 @@
 namespace vesk::glue {
 namespace {
 
+constexpr std::chrono::milliseconds kRetryDelay{5};
 constexpr TransportMessageType kMessageTypes[] = {TransportMessageType::Envelope, TransportMessageType::Part,
                                                   TransportMessageType::LastPart};
 
@@ -56,7 +57,6 @@ template <class ConnectionType>
 void TransportIPCClient<ConnectionType>::onConnected(
     const std::shared_ptr<ykt::net::Connection>& /*connection*/) {
   attempting_ = false;
-  pause_ = kShortestPause;
   std::unique_lock lock(callbackMutex_);
   const ConnectCallback callback = callback_;
   lock.unlock();
@@ -66,8 +66,7 @@ void TransportIPCClient<ConnectionType>::onConnected(
 template <class ConnectionType>
 void TransportIPCClient<ConnectionType>::onConnectFailed(
     const std::shared_ptr<ykt::net::Connection>& /*connection*/) {
-  retry_.expires_after(pause_);
-  pause_ = std::min(2 * pause_, kLongestPause);  // an application may run for days without the service
+  retry_.expires_after(kRetryDelay);
   retry_.async_wait([self = this->weak_from_this()](const asio::error_code& cancelled) {
     const auto client = self.lock();
     if (!cancelled && client && client->attempting_) client->attempting_ = client->StartAttempt();

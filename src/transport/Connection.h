@@ -94,9 +94,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool removeRequestHandler(std::uint16_t type);
 
   /// Moves a type's messages and requests from the io thread to the worker that is named by `key`; types with
-  /// the same key share it. Receivers on a worker must not register anything nor close the connection, for
-  /// which they would wait while the io thread may be waiting for them. They must not go away before the worker
-  /// of their type is removed.
+  /// the same key share it. Receivers on a worker must not close the connection, and must not go away before
+  /// the worker of their type is removed.
   void setDispatchedObserver(std::uint16_t type, MessageObserver* key);
   void removeDispatchedObserver(std::uint16_t type);
   bool setDispatchedRequestHandler(std::uint16_t type, MessageObserver* handler, MessageObserver* key);
