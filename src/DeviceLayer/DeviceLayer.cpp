@@ -32,6 +32,9 @@ bool IsCamera(const std::shared_ptr<CaptureDevice>& device) {
   return dynamic_cast<uvc::CaptureDevice*>(device.get()) != nullptr;
 }
 
+/// Whether a camera that was ready has lost its stream.
+bool HasEnded(const std::shared_ptr<CaptureDevice>& device) { return IsCamera(device) && !device->is_open(); }
+
 }  // namespace
 
 DeviceLayer::DeviceLayer(std::vector<std::shared_ptr<CaptureDeviceManager>> managers, bool allow_uvc,
@@ -139,31 +142,29 @@ void DeviceLayer::HandleDeviceChange() {
 
 void DeviceLayer::PopulateCache() {
   const std::lock_guard lock(device_mutex_);
-  std::vector<uint32_t> ids = ListDeviceIds();
-  DropReturnedCameras(ids);
-  if (ids == device_ids_) return;
+  const std::vector<uint32_t> ids = ListDeviceIds();
+  const bool all_stream =
+      std::all_of(devices_.begin(), devices_.end(), [](const auto& entry) { return !HasEnded(entry.second); });
+  if (ids == device_ids_ && all_stream) return;
 
+  std::set<uint32_t> in_use;
+  for (const auto& [id, device] : devices_) in_use.insert(id);
   device_ids_.clear();
   devices_.clear();
   for (uint32_t id : ids) {
     const auto device = FindDevice(id);
+    if (in_use.count(id) && HasEnded(device)) {
+      // It left and came back before anybody looked, and its users have given it up. So it leaves now and
+      // comes back as a new object with the next change.
+      ForgetDevice(id);
+      OnDeviceChange();
+      continue;
+    }
     const bool ready = device && OpenDevice(*device, id);
     if (ready) devices_[id] = device;
     // A camera that isn't ready leaves its id out, so that the next change tries it again.
     if (ready || !IsCamera(device)) device_ids_.push_back(id);
   }
-}
-
-void DeviceLayer::DropReturnedCameras(std::vector<uint32_t>& ids) {
-  bool dropped = false;
-  for (const auto& [id, device] : devices_) {
-    const auto listed = std::find(ids.begin(), ids.end(), id);
-    if (listed == ids.end() || device->is_open() || !IsCamera(device)) continue;
-    ForgetDevice(id);
-    ids.erase(listed);
-    dropped = true;
-  }
-  if (dropped) OnDeviceChange();
 }
 
 std::vector<uint32_t> DeviceLayer::ListDeviceIds() const {

@@ -51,9 +51,6 @@ class DeviceLayer : public IDeviceLayer {
  private:
   void HandleDeviceChange();
   void PopulateCache();
-  /// A camera that left and came back before anybody looked is still listed, but its stream has ended. It
-  /// leaves now and comes back with the next change.
-  void DropReturnedCameras(std::vector<uint32_t>& ids);
 
   // Over all managers.
   std::vector<uint32_t> ListDeviceIds() const;

@@ -62,6 +62,8 @@ void DeviceLayer::UpdateFirmware(uvc::CaptureDevice& camera, uint32_t id,
         "device for the next 60s while we update it.",
         false);
     if (somebody_reads) uvc::Pause(std::chrono::seconds(10));
+    // It must not be interrupted, so it doesn't begin once the service stops or a user restarts the camera.
+    if (!FindDevice(id)) return;
     VESK_LOG_WARN(console, "Device's firmware is out of date (v{}). Attempting to update to (v{}) ...",
                   versions.contained, versions.required);
     ForgetDevice(id);

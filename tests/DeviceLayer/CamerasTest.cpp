@@ -186,27 +186,52 @@ TEST_F(CamerasTest, GetNewFirmwareWhenTheirsIsTooOld) {
   EXPECT_EQ(refused, 1);
 }
 
+TEST_F(CamerasTest, AreNotUpdatedOnceTheyAreOutOfService) {
+  const auto cameras = std::make_shared<camwright::simulation::Backend>();
+  camwright::simulation::install(cameras);
+  const BroadcastServerHost host;
+  start();
+  Settings settings = Settings::of(Model::Vesk2);
+  settings.firmware = "3.8.6";
+  const auto camera = cameras->plug(settings);
+  during_pause = [&] { layer->RebootDevice(1); };
+  layer->NotifyDeviceHasChanged();
+  EXPECT_EQ(paused_ms, 10'000);
+  EXPECT_THAT(camera->flash(), Each(0xFF));
+}
+
 TEST_F(CamerasTest, ComeBackEvenIfTheyLeftDuringTheUpdateOfAnother) {
   const auto cameras = std::make_shared<camwright::simulation::Backend>();
   camwright::simulation::install(cameras);
-  const Settings settings = Settings::of(Model::Tq880);
-  const auto camera = cameras->plug(settings);
   const BroadcastServerHost host;
   start();
-  ASSERT_TRUE(comes([&] { return device(settings) != nullptr; }));
-  const auto left = device(settings);
+  // The second gives way to an old one, so that the others stand before and behind it.
+  const Settings all[] = {Settings::of(Model::Tq880), Settings::of(Model::Vesk2), Settings::of(Model::SixWz)};
+  std::vector<std::shared_ptr<camwright::simulation::Camera>> plugged;
+  std::vector<std::shared_ptr<CaptureDevice>> left;
+  for (const Settings& settings : all) {
+    plugged.push_back(cameras->plug(settings));
+    layer->NotifyDeviceHasChanged();
+    left.push_back(device(settings));
+    ASSERT_TRUE(left.back());
+  }
 
   during_pause = [&] {
-    camera->unplug();
-    camera->plug();
+    for (int i : {0, 2}) {
+      plugged[i]->unplug();
+      plugged[i]->plug();
+    }
     std::vector<camwright::device_info> attached;
-    while (attached.size() < 2) cameras->enumerate(attached);
+    while (attached.size() < 3) cameras->enumerate(attached);
   };
-  Settings old = Settings::of(Model::Vesk2);
+  plugged[1]->unplug();
+  Settings old = all[1];
   old.firmware = "3.8.6";
   cameras->plug(old);
-  EXPECT_TRUE(comes([&] { return device(settings) && device(settings) != left; }));
-  EXPECT_TRUE(device(settings)->read());
+  for (int i : {0, 2}) {
+    EXPECT_TRUE(comes([&] { return device(all[i]) && device(all[i]) != left[i]; })) << i;
+    EXPECT_TRUE(device(all[i])->read());
+  }
 }
 
 /// The settings that a camera was given, by the way and number of each.
