@@ -107,6 +107,7 @@ TEST_F(CamerasTest, ComeAndGoUnderTheSameIds) {
     setenv("VESK_SIMULATED_CAMERAS", file.c_str(), 1);
   };
   attach(R"(, {"model": "KVN"}, {"model": "Vesk Sensor 2"})");
+  std::ofstream(folder / "default_device.json") << "{ damaged";
   start();
   ASSERT_TRUE(comes([&] { return ids().size() == 6; }));
   const auto all = ids();

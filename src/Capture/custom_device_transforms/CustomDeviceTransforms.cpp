@@ -59,10 +59,12 @@ void CustomDeviceTransforms::set(const std::string& key, const Eigen::Matrix4f& 
 void CustomDeviceTransforms::unset(const std::string& key) {
   {
     const std::lock_guard lock(mutex_);
-    if (entries_.erase(key) == 0) return;
+    if (entries_.count(key) == 0) return;
   }
   vesk::UpdateSettingsFile(
       path_, [&](vesk::Value::Hash& entries) { entries.erase(key); }, kExactJson);
+  const std::lock_guard lock(mutex_);
+  entries_.erase(key);
 }
 
 void CustomDeviceTransforms::logJSON() const {

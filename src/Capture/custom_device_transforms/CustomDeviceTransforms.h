@@ -23,9 +23,9 @@ class CustomDeviceTransforms {
   /// Empty when there is no entry, or one that isn't 16 numbers.
   std::optional<Eigen::Matrix4f> get(const std::string& key) const;
 
-  /// Change the entry, then the file. When the file can't be written they throw, and the store keeps the
-  /// change.
+  /// Changes the entry, then the file. When that can't be written it throws, and the store keeps the change.
   void set(const std::string& key, const Eigen::Matrix4f& transform);
+  /// Throws when the file can't be written, and then changes nothing.
   void unset(const std::string& key);
 
   void logJSON() const;

@@ -13,8 +13,12 @@ namespace {
 std::vector<CaptureDeviceCharacteristics> KnownCameraTypes() {
   std::vector<CaptureDeviceCharacteristics> types;
   for (int type = 0; type < 5; ++type) types.push_back(CaptureDeviceCharacteristics::CreateDefault(type));
-  types.push_back(
-      CaptureDeviceCharacteristics::CreateFromFile("default_device.json", ResourceLocation::User));
+  try {
+    types.push_back(
+        CaptureDeviceCharacteristics::CreateFromFile("default_device.json", ResourceLocation::User));
+  } catch (const std::exception& error) {
+    VESK_LOG_ERROR(console, "The camera type in default_device.json can't be used: {}", error.what());
+  }
   return types;
 }
 

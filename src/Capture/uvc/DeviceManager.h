@@ -18,7 +18,7 @@ namespace vesk::uvc {
 /// which it sits and has the same id whenever it comes back there. Any thread may call it.
 class DeviceManager : public CaptureDeviceManager, public std::enable_shared_from_this<DeviceManager> {
  public:
-  /// Throws when "default_device.json", which may describe one more camera type, is no JSON object.
+  /// The user's "default_device.json" may describe one more camera type.
   explicit DeviceManager(std::shared_ptr<DeviceIDSource> ids);
   ~DeviceManager() override;
 

@@ -71,6 +71,16 @@ TEST_F(DeviceTransformTest, ADamagedFileStopsNoCamera) {
   }
 }
 
+TEST_F(DeviceTransformTest, StaysUntilItIsGoneFromTheFile) {
+  DeviceTransform camera;
+  camera.set("A", Matrix4f::Zero());
+  const auto file = folder / "custom_device_transforms.json";
+  std::filesystem::remove(file);
+  std::filesystem::create_directory(file);
+  for (int attempt : {1, 2}) EXPECT_THROW(camera.unset("A", ""), std::runtime_error) << attempt;
+  EXPECT_TRUE(camera.is_custom());
+}
+
 TEST_F(DeviceTransformTest, CamerasKeepEachOthersEntries) {
   DeviceTransform cameras[4];
   std::vector<std::thread> users;
