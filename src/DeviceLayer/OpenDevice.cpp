@@ -25,7 +25,7 @@ bool DeviceLayer::OpenDevice(CaptureDevice& device, uint32_t id) {
 bool DeviceLayer::TryToOpen(CaptureDevice& device, uint32_t id) {
   VESK_LOG_INFO(console, "Opening capture device with ID {}", id);
   try {
-    if (!device.open()) {
+    if (!device.is_open() && !device.open()) {
       VESK_LOG_ERROR(console, "Failed to open capture device ID {}", id);
       return false;
     }
@@ -62,8 +62,8 @@ void DeviceLayer::UpdateFirmware(uvc::CaptureDevice& camera, uint32_t id,
         "device for the next 60s while we update it.",
         false);
     if (somebody_reads) uvc::Pause(std::chrono::seconds(10));
-    // It must not be interrupted, so it doesn't begin once the service stops or a user restarts the camera.
-    if (!FindDevice(id)) return;
+    // An update must not be interrupted. None begins once the service stops or the camera is taken out.
+    if (!camera.is_open() || !FindDevice(id)) return;
     VESK_LOG_WARN(console, "Device's firmware is out of date (v{}). Attempting to update to (v{}) ...",
                   versions.contained, versions.required);
     ForgetDevice(id);
