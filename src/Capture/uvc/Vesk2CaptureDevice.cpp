@@ -47,14 +47,14 @@ Vesk2CaptureDevice::~Vesk2CaptureDevice() {
 
 void Vesk2CaptureDevice::prepare() {
   const Config config(ResourceManager::HandTrackerConfigPath());
+  images_ = Images::AsStreamed;  // needs nothing, if the camera stays open for new firmware
   query_serial_number();
   const std::string firmware = get_firmware_version();
   ambient_firmware_ = firmware == kAmbientFirmware;
   expected_gain_ = std::nullopt;
   auto_exposure_.reset();
   const SerializedCalibration record = read_calibration_record();
-  choose_images(record, config);
-  if (images_ == Images::Turned) {
+  if (record.version == 0) {
     VESK_LOG_INFO(console, "Vesk Sensor 2 with a Vesk Calibration");
   } else if (ambient_firmware_) {
     VESK_LOG_WARN(console, "Firmware updates for Vesk2 have been disabled for this special version {}",
@@ -63,6 +63,7 @@ void Vesk2CaptureDevice::prepare() {
     require_current_firmware(firmware);
   }
 
+  choose_images(record, config);
   query_pulse_width_resolution();
   write_device_identifier();
   set_resolution_by_usb_speed(config.get("resolution_fps_from_device", false));
@@ -84,7 +85,6 @@ void Vesk2CaptureDevice::prepare() {
 }
 
 void Vesk2CaptureDevice::choose_images(const SerializedCalibration& record, const Config& config) {
-  images_ = Images::AsStreamed;
   if (record.version == 0) {
     images_ = Images::Turned;
   } else if (config.get("vesk2_force_vesk_calibration", false)) {

@@ -30,6 +30,7 @@ class Vesk2 : public WithCameras {
 TEST_F(Vesk2, IsOnlyUsedWithCurrentFirmware) {
   Settings settings = Settings::of(Model::Vesk2);
   settings.firmware = "3.8.6";
+  configure(R"({"vesk2_force_vesk_calibration": true})");
   const auto camera = plug(settings);
   try {
     camera->open();
@@ -39,6 +40,7 @@ TEST_F(Vesk2, IsOnlyUsedWithCurrentFirmware) {
     EXPECT_EQ(error.required, "3.8.7");
   }
   EXPECT_TRUE(camera->is_open());
+  EXPECT_TRUE(camera->read());  // as the destructor does
   camera->close();
   setenv("OSTREL_DISABLE_FIRMWARE_UPDATE", "", 1);
   EXPECT_TRUE(camera->open());
