@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <limits>
 #include <stdexcept>
@@ -91,6 +93,20 @@ bool CaptureDevice::set_gain(int gain) { return camera_->set(camwright::CAP_PROP
 std::string CaptureDevice::get_calibration_type() const {
   const auto calibration = get_calibration();
   return calibration ? calibration->get_type_name() : "";
+}
+
+/// A convex line of four pieces, which straightens the sensor's response.
+float CaptureDevice::gamma_corrected_intensity(float intensity) const {
+  return std::max({(intensity + 0.0014705883F) * 0.25F, (intensity - 0.12377451F) * 0.5F,
+                   intensity - 0.24914216F, (intensity - 0.50006127F) * 2});
+}
+
+SerializedCalibration CaptureDevice::read_calibration_record() const {
+  const auto stored = camera_->get_opaque_calibration();
+  SerializedCalibration record;
+  if (!stored || stored->size() < sizeof record) throw std::runtime_error("Bad calibration");
+  std::memcpy(&record, stored->data(), sizeof record);
+  return record;
 }
 
 Eigen::Matrix4f CaptureDevice::get_device_transform() {

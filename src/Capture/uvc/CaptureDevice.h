@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "Calibration/CalibrationRecord.h"
 #include "Capture/CaptureDevice.h"
 #include "Capture/camwright/VideoCapture.h"
 #include "Capture/custom_device_transforms/DeviceTransform.h"
@@ -49,6 +50,7 @@ class CaptureDevice : public vesk::CaptureDevice {
   std::string get_calibration_type() const override;
   std::string get_device_type() const override { return {}; }
   TrackingMode default_tracking_mode() const override { return TrackingMode::Desktop; }
+  float gamma_corrected_intensity(float intensity) const override;
 
   /// Searched for once the camera is open; until then the identity.
   Eigen::Matrix4f get_device_transform() override;
@@ -79,6 +81,9 @@ class CaptureDevice : public vesk::CaptureDevice {
   std::string get_id() const { return id_; }
 
  protected:
+  /// The calibration as the camera stores it. Throws when the camera doesn't tell.
+  SerializedCalibration read_calibration_record() const;
+
   const std::unique_ptr<camwright::VideoCapture> camera_;
   const CaptureDeviceCharacteristics characteristics_;
   /// `GetNowMicroseconds` when `read` delivered a frame; every model's `read` stores it.

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstring>
 #include <stdexcept>
 #include <utility>
 
@@ -82,17 +81,12 @@ void KvnCaptureDevice::require_current_firmware() const {
 }
 
 void KvnCaptureDevice::calibrate() {
-  const auto stored = camera_->get_opaque_calibration();
-  SerializedCalibration record;
-  if (!stored || stored->size() < sizeof record) throw std::runtime_error("Bad calibration");
-  std::memcpy(&record, stored->data(), sizeof record);
-
   // Pixels are twice as high as wide.
   const auto width = static_cast<float>(get_image_size().width);
   const auto height = static_cast<float>(get_image_size().height);
   const ImageOffsets offsets{-width / 2, -height, -width / 2, -height};
-  const auto upright =
-      std::make_shared<VeskCalibration>(width, height, record, offsets, std::array{1.0F, 2.0F});
+  const auto upright = std::make_shared<VeskCalibration>(width, height, read_calibration_record(), offsets,
+                                                         std::array{1.0F, 2.0F});
   const auto inverted = std::make_shared<VeskCalibration>(*upright);
   inverted->Rotate180({});
   upright_calibration_ = upright;
@@ -136,7 +130,8 @@ bool KvnCaptureDevice::set_gain(int gain) {
 bool KvnCaptureDevice::adjust_brightness(float delta) {
   if (delta == 0) return true;
   if (!is_open()) return false;
-  const float level = std::clamp((delta + 1) * brightness_, kMinBrightness, kMaxBrightness);
+  // In this order a delta that is no number ends at the highest level instead of spreading.
+  const float level = std::max(kMinBrightness, std::min(kMaxBrightness, (delta + 1) * brightness_));
   if (level != brightness_) set_brightness(level);
   return true;
 }
@@ -145,11 +140,6 @@ bool KvnCaptureDevice::set_brightness(float level) {
   brightness_ = level;
   const bool exposed = set_exposure(static_cast<uint64_t>(level * 1000), false);
   return set_gain(GainAt(level)) && exposed;
-}
-
-float KvnCaptureDevice::gamma_corrected_intensity(float intensity) const {
-  return std::max({intensity - 0.24914216F, 2 * (intensity - 0.5000613F), 0.25F * (intensity + 0.0014705883F),
-                   0.5F * (intensity - 0.123774506F)});
 }
 
 std::shared_ptr<Calibration> KvnCaptureDevice::get_calibration() const {

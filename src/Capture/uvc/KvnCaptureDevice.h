@@ -30,7 +30,6 @@ class KvnCaptureDevice : public CaptureDevice {
   bool set_exposure(uint64_t exposure, bool force) override;
   bool set_gain(int gain) override;
   bool adjust_brightness(float delta) override;
-  float gamma_corrected_intensity(float intensity) const override;
 
   std::shared_ptr<Calibration> get_calibration() const override;
   void set_camera_orientation(CameraOrientation orientation) override;

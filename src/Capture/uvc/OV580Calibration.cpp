@@ -1,5 +1,4 @@
 // How the cameras on an OV580 bridge get, turn and replace their calibration.
-#include <cstring>
 #include <opencv2/imgproc.hpp>
 #include <stdexcept>
 #include <utility>
@@ -68,14 +67,6 @@ std::shared_ptr<Calibration> MakeRadialCalibration(const ImageResolution& size,
 }
 
 }  // namespace
-
-SerializedCalibration OV580CaptureDevice::read_calibration_record() {
-  const auto stored = camera_->get_opaque_calibration();
-  SerializedCalibration record;
-  if (!stored || stored->size() < sizeof record) throw std::runtime_error("Bad calibration");
-  std::memcpy(static_cast<void*>(&record), stored->data(), sizeof record);
-  return record;
-}
 
 std::shared_ptr<Calibration> OV580CaptureDevice::calculate_calibration(const SerializedCalibration& record,
                                                                        bool half_horizontal) {

@@ -217,12 +217,6 @@ bool OV580CaptureDevice::set_led_pulse_width(uint64_t width) {
   return true;
 }
 
-/// A convex line of four pieces, which straightens the sensor's response.
-float OV580CaptureDevice::gamma_corrected_intensity(float intensity) const {
-  return std::max({(intensity + 0.0014705883F) * 0.25F, (intensity - 0.12377451F) * 0.5F,
-                   intensity - 0.24914216F, (intensity - 0.50006127F) * 2});
-}
-
 std::string OV580CaptureDevice::get_device_type() const { return is_open() ? device_type_ : "UNKNOWN"; }
 
 std::string OV580CaptureDevice::get_firmware_version() {

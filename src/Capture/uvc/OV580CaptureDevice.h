@@ -51,7 +51,6 @@ class OV580CaptureDevice : public CaptureDevice {
   int get_gain() const override;
   std::optional<uint64_t> get_led_pulse_width() const override;
   bool set_led_pulse_width(uint64_t width) override;
-  float gamma_corrected_intensity(float intensity) const override;
 
   std::shared_ptr<Calibration> get_calibration() const override { return device_calibration(); }
   void set_camera_orientation(CameraOrientation orientation) override;
@@ -133,8 +132,6 @@ class OV580CaptureDevice : public CaptureDevice {
 
   // Calibration.
 
-  /// As the camera stores it. Throws when the camera doesn't tell.
-  SerializedCalibration read_calibration_record();
   /// Uses the image offsets of the last frame when the record is of an older form. `half_horizontal` fits it
   /// to images of half the width. Throws for an unknown record.
   std::shared_ptr<Calibration> calculate_calibration(const SerializedCalibration& record,

@@ -16,14 +16,17 @@ namespace {
 /// One of the two values that place the infrared pulse in the frame.
 struct AlignmentValue {
   int property;
-  const char* key;
   const char* name;
+  const char* request;  // what the log calls the value to write,
+  const char* result;   // and the one that the camera took
 };
-constexpr AlignmentValue kPulseDelay{camwright::CAP_PROP_IR_PULSE_DELAY, "pulse_delay", "IR pulse delay"};
-constexpr AlignmentValue kStrobeShift{camwright::CAP_PROP_IR_STROBE_SHIFT, "strobe_shift", "IR strobe shift"};
+constexpr AlignmentValue kPulseDelay{camwright::CAP_PROP_IR_PULSE_DELAY, "IR pulse delay",
+                                     "requesting pulse_delay", "set pulse_delay"};
+constexpr AlignmentValue kStrobeShift{camwright::CAP_PROP_IR_STROBE_SHIFT, "IR strobe shift",
+                                      "requesting strobe_shift", "strobe_shift"};
 
 void WriteAlignment(camwright::VideoCapture& camera, const AlignmentValue& which, double value) {
-  VESK_LOG_INFO(console, "requesting {}: {}", which.key, value);
+  VESK_LOG_INFO(console, "{}: {}", which.request, value);
   if (!camera.set(which.property, &value, sizeof value))
     throw std::runtime_error(fmt::format("Call to camwright to set {} to {} failed.", which.name, value));
 }
@@ -32,7 +35,7 @@ void CheckAlignment(camwright::VideoCapture& camera, const AlignmentValue& which
   double value = 0;
   if (!camera.get(which.property, &value, sizeof value))
     throw std::runtime_error(fmt::format("Call to camwright to get {} failed.", which.name));
-  VESK_LOG_INFO(console, "set {}: {}", which.key, value);
+  VESK_LOG_INFO(console, "{}: {}", which.result, value);
 }
 
 bool ReadSetting(const char* key) { return Config(ResourceManager::HandTrackerConfigPath()).get(key, false); }

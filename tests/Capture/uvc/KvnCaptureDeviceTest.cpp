@@ -63,7 +63,8 @@ TEST(KvnCaptureDevice, StreamsWithOneBrightnessForExposureAndGain) {
     float delta;
     double exposure;  // microseconds
     int gain;
-  } steps[] = {{0, 511, 31}, {-0.5F, 500, 16}, {0.5F, 511, 23}, {-0.99F, 40, 16}, {1000, 511, 31}};
+  } steps[] = {{0, 511, 31},   {-0.5F, 500, 16}, {0.5F, 511, 23}, {-0.99F, 40, 16},
+               {NAN, 511, 31}, {-0.5F, 500, 16}, {1000, 511, 31}};
   for (const auto& [delta, exposure, gain] : steps) {
     EXPECT_TRUE(it.camera->adjust_brightness(delta));
     EXPECT_EQ(it.camera->get_exposure(), exposure * 1000) << delta;
