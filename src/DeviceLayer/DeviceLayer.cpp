@@ -143,8 +143,8 @@ void DeviceLayer::HandleDeviceChange() {
 void DeviceLayer::PopulateCache() {
   const std::lock_guard lock(device_mutex_);
   const std::vector<uint32_t> ids = ListDeviceIds();
-  const bool all_stream =
-      std::all_of(devices_.begin(), devices_.end(), [](const auto& entry) { return !HasEnded(entry.second); });
+  const bool all_stream = std::all_of(devices_.begin(), devices_.end(),
+                                      [](const auto& entry) { return !HasEnded(entry.second); });
   if (ids == device_ids_ && all_stream) return;
 
   std::set<uint32_t> in_use;
