@@ -96,7 +96,7 @@ Evaluator::Evaluator(const Calibration& calibration, const ModelInfo& model, con
                          stages_.front()->getInputTensor("last_pose_l"),
                          stages_.front()->getInputTensor("last_pose_r"));
   VESK_LOG_DEBUG(console, "Invoking");
-  evaluate();
+  if (!evaluate()) throw std::runtime_error("The model can't run on the images that it asks for");
 }
 
 void Evaluator::buildManualUpdates() {
@@ -105,7 +105,8 @@ void Evaluator::buildManualUpdates() {
   for (const auto& [input, output] : last.getMetadata().GetInputMapping("manual_update")) {
     const auto& to = first.getTensor(first.getMetadata().GetUniqueIdentifier(input));
     const auto& from = last.getTensor(last.getMetadata().GetUniqueIdentifier(output));
-    if (to != from && to->tensor().byteSize() <= from->tensor().byteSize()) {
+    if (to == from) continue;  // one tensor by two names
+    if (to->tensor().byteSize() <= from->tensor().byteSize()) {
       manualUpdates_.push_back({to, from});
     } else {
       VESK_LOG_WARN(console, "The model's output {} doesn't fit its input {}", output, input);
@@ -118,7 +119,7 @@ void Evaluator::bindOutputs() {
     const auto found = tensors_.find(identifier);
     return found == tensors_.end() ? nullptr : found->second;
   };
-  handData_ = find("hand_data|hands184");
+  handData_ = stages_.back()->getTensor("hand_data|hands184");
   gestures_ = {find("gesture_l|opaque"), find("gesture_r|opaque")};
   rawPatches_ = {stages_.back()->getOutputTensorByClass("patch_l_raw"),
                  stages_.back()->getOutputTensorByClass("patch_r_raw")};
@@ -164,7 +165,6 @@ bool Evaluator::evaluate() {
 }
 
 PoseData Evaluator::decodeHandData() {
-  if (!handData_) throw std::out_of_range("invalid unordered_map<K, T> key");
   const float* values = floatsOf(handData_, PoseData::kSize);
   if (!values) {
     VESK_LOG_ERROR(console, "Could not find pose data. Returning empty default");

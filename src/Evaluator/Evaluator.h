@@ -79,8 +79,8 @@ class Evaluator : public IEvaluator {
   ClassifierThreshold killThreshold_;
   std::vector<ManualUpdate> manualUpdates_;
 
-  // Outputs; null where the model has none. Patches and gestures: left, right.
   std::shared_ptr<OwningTensor> handData_;
+  // Left and right; null where the model has none.
   std::array<std::shared_ptr<OwningTensor>, 2> rawPatches_;
   std::array<std::shared_ptr<OwningTensor>, 2> gestures_;
 

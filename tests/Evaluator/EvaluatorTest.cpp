@@ -194,7 +194,7 @@ TEST(Evaluator, LetsNativeModelsReadTheCamerasImages) {
   }
 }
 
-TEST(Evaluator, ShowsNoHandsOfAFailedRun) {
+TEST(Evaluator, RunsStagesInOrderOrNotAtAll) {
   // The second stage writes the hands of the first anew, but only for images of 64 x 64 pixels.
   TestModel first = writeTestModel({});
   const std::string outputs = "\"outputs\": [";
@@ -217,15 +217,15 @@ TEST(Evaluator, ShowsNoHandsOfAFailedRun) {
                          "{\"inputs\": [" + image + "], " + outputs +
                              R"({"name": "hands", "class": "hand_data", "format": "hands184"}]})"};
 
-  for (const int size : {64, 32}) {
-    const std::string text = std::to_string(size);
-    const auto evaluator = Evaluator::create(
-        calibrationOf({1}), modelOf({first, second}, "\"image_resolution\": [" + text + "," + text + "]"), {},
-        {});
-    ASSERT_TRUE(evaluator);
-    const auto frame = std::make_shared<ImageFrame>(cv::Mat(2 * size, size, CV_8U, cv::Scalar(100)));
-    EXPECT_EQ(evaluator->getOutput({frame}, nullptr).pose.leftPresence(), size == 64 ? 100 : 0);
-  }
+  const auto create = [&](const std::string& resolution) {
+    return Evaluator::create(calibrationOf({1}),
+                             modelOf({first, second}, "\"image_resolution\": " + resolution), {}, {});
+  };
+  EXPECT_FALSE(create("[32, 32]"));
+  const auto evaluator = create("[64, 64]");
+  ASSERT_TRUE(evaluator);
+  const auto frame = std::make_shared<ImageFrame>(cv::Mat(128, 64, CV_8U, cv::Scalar(100)));
+  EXPECT_EQ(evaluator->getOutput({frame}, nullptr).pose.leftPresence(), 100);
 }
 
 TEST(Evaluator, RefusesModelsThatItCannotUse) {
