@@ -1,5 +1,6 @@
 #include "Model/Manifest.h"
 
+#include <rapidjson/encodedstream.h>
 #include <rapidjson/memorystream.h>
 #include <rapidjson/schema.h>
 #include <rapidjson/stringbuffer.h>
@@ -89,7 +90,8 @@ rapidjson::Document parseManifest(const std::vector<uint8_t>& bytes) {
   if (bytes.empty()) throw std::runtime_error("Empty model info json was found in this model.");
 
   const auto* text = reinterpret_cast<const char*>(bytes.data());
-  MemoryStream stream(text, bytes.size());
+  MemoryStream memory(text, bytes.size());
+  EncodedInputStream<UTF8<>, MemoryStream> stream(memory);  // passes over a byte order mark
   NestingLimit limit;
   Document document;
   if (!Reader().Parse<kParseStopWhenDoneFlag | kParseIterativeFlag>(stream, limit) ||

@@ -26,7 +26,7 @@ TEST(Manifest, IsAcceptedOrRejectedAsAWhole) {
   const std::string invalid = "missing or invalid model_info JSON";
   const std::pair<std::string, std::string> cases[] = {
       {kManifest, ""},
-      {std::string(kManifest) + "} and more", ""},
+      {"\xEF\xBB\xBF" + std::string(kManifest) + "} and more", ""},
       {R"({"version": 2, "hardware": [], "tracking_modes": [], "models": []})", ""},
       {"", "Empty model info json was found in this model."},
       {"  ", no_json},
