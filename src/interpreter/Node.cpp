@@ -30,7 +30,9 @@ const Shape& Node::image(size_t i) const {
   const Shape& shape = floats(i);
   if (shape.size() != 4)
     throw std::runtime_error("its operand " + std::to_string(i) + " must have 4 dimensions");
-  if (shape[3] == 0) throw std::runtime_error("its operand " + std::to_string(i) + " has no channels");
+  constexpr int kMostChannels = 1 << 16;  // XNNPACK keeps some pixels on the stack
+  if (shape[3] < 1 || shape[3] > kMostChannels)
+    throw std::runtime_error("its operand " + std::to_string(i) + " has no valid number of channels");
   return shape;
 }
 

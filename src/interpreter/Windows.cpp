@@ -122,6 +122,28 @@ void pool(Node& node, BindPool bindPool) {
                                        limits(options.activation()), XNN_FLAG_DEPTHWISE_CONVOLUTION));
 }
 
+/// Averages `rows` rows of each batch, element by element.
+Bind bindRowMean(size_t batch, size_t rows, size_t length) {
+  constexpr size_t kLongest = 1 << 16;
+  if (length > kLongest) {  // XNNPACK keeps the sums of a row on the stack
+    return [=](const Operands& at) -> Task {
+      return [=, from = at.input<float>(0), sums = at.result<float>()] {
+        std::fill_n(sums, batch * length, 0.0f);
+        for (size_t row = 0; row < batch * rows; ++row)
+          for (size_t i = 0; i < length; ++i)
+            sums[row / rows * length + i] += from[row * length + i] / static_cast<float>(rows);
+      };
+    };
+  }
+  constexpr float kInfinity = std::numeric_limits<float>::infinity();
+  const auto op =
+      createXnn(xnn_create_global_average_pooling_nwc_f32, length, length, length, -kInfinity, kInfinity, 0);
+  return bindXnn(op, [batch, rows](xnn_operator_t op, const Operands& at) {
+    return xnn_setup_global_average_pooling_nwc_f32(op, batch, rows, at.input<float>(0), at.result<float>(),
+                                                    nullptr);
+  });
+}
+
 }  // namespace
 
 void prepareConv2D(Node& node) {
@@ -199,7 +221,6 @@ void prepareMaxPool2D(Node& node) {
 
 /// One dimension after the other: sums stay short, so that large images lose no precision.
 void prepareMean(Node& node) {
-  constexpr float kInfinity = std::numeric_limits<float>::infinity();
   Shape shape = node.floats(0);
   const int rank = static_cast<int>(shape.size());
   std::vector<bool> averaged(rank);
@@ -219,18 +240,12 @@ void prepareMean(Node& node) {
   for (int axis = rank - 1; axis >= first; --axis) {
     if (!averaged[axis]) continue;
     const size_t batch = elementCount({shape.begin(), shape.begin() + axis});
-    const size_t width = shape[axis];
-    const size_t channels = elementCount({shape.begin() + axis + 1, shape.end()});
+    const size_t length = elementCount({shape.begin() + axis + 1, shape.end()});
+    const Bind mean = bindRowMean(batch, shape[axis], length);
     shape[axis] = 1;
-    const auto op = createXnn(xnn_create_global_average_pooling_nwc_f32, channels, channels, channels,
-                              -kInfinity, kInfinity, 0);
     const bool last = axis == first;
     const int to = last ? node.output() : node.graph().addTemporary(kTfLiteFloat32);
-    node.graph().addStep({from}, to, kTfLiteFloat32, last ? result : shape,
-                         bindXnn(op, [batch, width](xnn_operator_t op, const Operands& at) {
-                           return xnn_setup_global_average_pooling_nwc_f32(
-                               op, batch, width, at.input<float>(0), at.result<float>(), nullptr);
-                         }));
+    node.graph().addStep({from}, to, kTfLiteFloat32, last ? result : shape, mean);
     from = to;
   }
 }

@@ -198,6 +198,8 @@ std::vector<OperatorCase> operatorCases() {
            {-0.2291667f, -0.3333333f}),
       make("mean, last dim", Operator::MEAN, {{2, 3, 4}}, {integers({-1, 0})}, {1, 3, 1}, mean(true),
            {-0.71875f, 0.359375f, -0.484375f}),
+      make("mean of long rows", Operator::MEAN, {{8, 41 * 2000}}, {integers({0})}, {41 * 2000}, mean(false),
+           pattern(41 * 2000)),
       make("resize, half pixels", Operator::RESIZE_BILINEAR, {{1, 2, 3, 1}}, {integers({4, 5})}, {1, 4, 5, 1},
            resize(false, true), {-2.5f,    -2.2f,    -1.75f,      -1.3f,    -1,         -1.9375f, -1.6375f,
                                  -1.1875f, -0.7375f, -0.4375f,    -0.8125f, -0.5125f,   -0.0625f, 0.3875f,
