@@ -1,7 +1,6 @@
 # A folder with a CMakeLists.txt is a module. It names what it may depend on, and nothing else.
 include(GoogleTest)
 
-
 set(VESK_WARNINGS -Wall -Wextra -Werror)
 
 # vesk_module(NAME [DEPENDS library...] [PRIVATE library...])
@@ -29,6 +28,7 @@ function(vesk_test name)
   file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
   add_executable(${name} ${sources})
   target_compile_options(${name} PRIVATE ${VESK_WARNINGS})
+  target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
   target_compile_definitions(${name} PRIVATE VESK_TEST_DATA="${CMAKE_CURRENT_SOURCE_DIR}")
   target_link_libraries(${name} PRIVATE ${ARG_LIBRARIES} GTest::gmock GTest::gtest_main)
   set(labels tests)

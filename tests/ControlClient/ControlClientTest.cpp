@@ -8,6 +8,7 @@
 
 #include "ControlClient/ControlClient.h"
 #include "Streaming/BroadcastServerHost.h"
+#include "support/TemporaryFolder.h"
 
 namespace vesk {
 namespace {
@@ -27,7 +28,7 @@ struct Handler : IMessageHandler {
 };
 
 TEST(ControlClient, AsksTheServiceThatTheSettingsName) {
-  const std::filesystem::path folder = testing::TempDir() + "control." + std::to_string(getpid());
+  const test::TemporaryFolder folder;
   std::filesystem::create_directories(folder / "Zorvalith/HandTracker");
   std::ofstream(folder / "Zorvalith/HandTracker/hand_tracker_config.json")
       << "{\"broadcast_server_port\": " << kPort << "}";

@@ -18,6 +18,7 @@
 #include "Firmware/LoadFirmware.h"
 #include "Streaming/BroadcastServerHost.h"
 #include "resource_manager/ResourceManager.h"
+#include "support/TemporaryFolder.h"
 
 namespace vesk {
 namespace {
@@ -34,8 +35,6 @@ std::function<void()> during_pause = [] {};
 class CamerasTest : public testing::Test, public DeviceUpdateListener {
  protected:
   CamerasTest() {
-    std::string pattern = testing::TempDir() + "devices.XXXXXX";
-    folder = mkdtemp(pattern.data());
     ResourceManager::SetUserAccessibleDirectory(folder);
     setenv("OSTREL_QDAT_DIR", VESK_BUNDLES, 1);
     std::ofstream(rig_file) << camwright::simulation::RigCalibration();
@@ -45,10 +44,7 @@ class CamerasTest : public testing::Test, public DeviceUpdateListener {
       during_pause();
     });
   }
-  ~CamerasTest() override {
-    std::filesystem::remove_all(folder);
-    std::filesystem::remove(rig_file);
-  }
+  ~CamerasTest() override { std::filesystem::remove(rig_file); }
 
   void TearDown() override { layer.reset(); }  // while there still is a listener
 
@@ -87,7 +83,7 @@ class CamerasTest : public testing::Test, public DeviceUpdateListener {
     return layer->GetDevice(ids()[settings.serial]);
   }
 
-  std::filesystem::path folder;
+  const vesk::test::TemporaryFolder folder;
   /// The rig looks for its calibration beside the program.
   const std::string rig_serial = "T" + std::to_string(getpid()) + "-1";
   const std::string rig_file =

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "Evaluator/BoneLengthCorrection.h"
+#include "support/TemporaryFolder.h"
 
 namespace vesk {
 namespace {
@@ -67,14 +68,9 @@ TEST(BoneLengths, LeaveJointsThatCoincide) {
 
 class BoneLengthCorrectionTest : public testing::Test {
  protected:
-  BoneLengthCorrectionTest() {
-    std::string pattern = testing::TempDir() + "bones.XXXXXX";
-    folder = mkdtemp(pattern.data());
-    file = folder / "user_bone_lengths.json";
-  }
-  ~BoneLengthCorrectionTest() override { std::filesystem::remove_all(folder); }
+  BoneLengthCorrectionTest() { file = folder / "user_bone_lengths.json"; }
 
-  std::filesystem::path folder;
+  const vesk::test::TemporaryFolder folder;
   std::filesystem::path file;
 };
 

@@ -6,6 +6,7 @@
 #include "Calibration/FlatCalibration.h"
 #include "Calibration/KbRad4.h"
 #include "Evaluator/CalibrationInput.h"
+#include "support/TemporaryFolder.h"
 
 namespace vesk {
 namespace {
@@ -14,12 +15,7 @@ using testing::ElementsAre;
 
 class CalibrationInputTest : public testing::Test {
  protected:
-  CalibrationInputTest() {
-    std::string pattern = testing::TempDir() + "calibration.XXXXXX";
-    folder = mkdtemp(pattern.data());
-    file = folder / "calibration.json";
-  }
-  ~CalibrationInputTest() override { std::filesystem::remove_all(folder); }
+  CalibrationInputTest() { file = folder / "calibration.json"; }
 
   std::vector<float> values() const {
     const auto* data = static_cast<const float*>(tensor->tensor().data);
@@ -28,7 +24,7 @@ class CalibrationInputTest : public testing::Test {
 
   static FlatCalibration flat(std::vector<float> values) { return {std::move(values), "flat"}; }
 
-  std::filesystem::path folder;
+  const vesk::test::TemporaryFolder folder;
   std::filesystem::path file;
   std::shared_ptr<OwningTensor> tensor =
       std::make_shared<OwningTensor>(TensorType::Float32, std::vector<int32_t>{1, 4});

@@ -18,6 +18,7 @@
 #include "Models.h"
 #include "Streaming/BroadcastServerHost.h"
 #include "Streaming/StreamPayloadEncoder.h"
+#include "support/TemporaryFolder.h"
 
 namespace vesk {
 namespace {
@@ -258,8 +259,7 @@ TEST(Evaluator, RefusesModelsThatItCannotUse) {
 }
 
 TEST(Evaluator, CorrectsBonesButShowsWhatTheModelSaid) {
-  std::string pattern = testing::TempDir() + "evaluator.XXXXXX";
-  const std::filesystem::path folder = mkdtemp(pattern.data());
+  const vesk::test::TemporaryFolder folder;
   setenv("OSTREL_CONFIG_DIR", folder.c_str(), 1);
   std::ofstream(folder / "hand_tracker_config.json") << R"({"bone_length_correction": true})";
   std::ofstream(folder / "user_bone_lengths.json")
@@ -302,7 +302,6 @@ TEST(Evaluator, CorrectsBonesButShowsWhatTheModelSaid) {
   EXPECT_EQ(raw[0], raw[1]);
   EXPECT_THAT(PoseData(raw[0].data()).leftJoints(), Pointwise(testing::FloatNear(1e-5f), options.leftJoints));
   EXPECT_EQ(received.get_future().get(), StreamPayloadEncoder::handPose(raw[0].data(), raw[0].size()));
-  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

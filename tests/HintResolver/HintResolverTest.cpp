@@ -7,6 +7,7 @@
 #include "HintResolver/HintResolver.h"
 #include "HintResolver/ModelFilter.h"
 #include "Model/ModelManager.h"
+#include "support/TemporaryFolder.h"
 
 namespace qm {
 namespace {
@@ -18,13 +19,13 @@ using Hints = std::vector<std::string>;
 
 /// A folder of model archives, and the models that fit a device.
 std::vector<vesk::ModelDescription> installedModels() {
-  std::string folder = testing::TempDir() + "models.XXXXXX";
-  setenv("OSTREL_QDAT_DIR", mkdtemp(folder.data()), 1);
+  const vesk::test::TemporaryFolder folder;
+  setenv("OSTREL_QDAT_DIR", folder.c_str(), 1);
   const auto install = [&](const std::string& file, const std::string& id, const std::string& features,
                            const std::string& more = "", const std::string& mode = "\"hmd\"") {
     const std::string members =
         R"("image_resolution": [384, 384], "stages": [], "features": [)" + features + "]";
-    vesk::writeBundle(folder + "/" + file, vesk::manifestOf(id, members + more, mode));
+    vesk::writeBundle(folder / file, vesk::manifestOf(id, members + more, mode));
   };
   install("hands-12.qdat", "twelve", "");
   install("hands-3.qdat", "three", "\"microgestures\"");
@@ -33,13 +34,12 @@ std::vector<vesk::ModelDescription> installedModels() {
   install("ambient-25.qdat", "dim", "\"ambient\", \"ultra_performance_mode\"");
   install("desk-30.qdat", "desk", "", "", "\"desktop\"");
   install("broken-40.qdat", "broken", "");
-  fs::resize_file(folder + "/broken-40.qdat", 200);
+  fs::resize_file(folder / "broken-40.qdat", 200);
 
   const vesk::ModelManager manager(vesk::ResourceManager::Get());
   std::vector<vesk::ModelDescription> models;
   for (const auto& model : manager.getPlatformModels({"KVN", vesk::TrackingMode::Hmd, "kbrad4", 2, false}))
     models.push_back(model.getTags());
-  fs::remove_all(folder);
   return models;
 }
 

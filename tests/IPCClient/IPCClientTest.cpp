@@ -7,6 +7,7 @@
 
 #include "IPCClient/LocalIPCClient.h"
 #include "IPCClient/NetIPCClient.h"
+#include "support/TemporaryFolder.h"
 #include "transport/server/LocalAsioServer.h"
 #include "transport/server/TCPAsioServer.h"
 
@@ -125,10 +126,7 @@ class IPCClients : public testing::TestWithParam<const char*> {
       ++connects;
     });
   }
-  ~IPCClients() override {
-    server->stop();
-    std::filesystem::remove_all(directory);
-  }
+  ~IPCClients() override { server->stop(); }
 
   /// Polls as the client library does, until a message comes or the time is up.
   std::string poll(std::chrono::milliseconds time) {
@@ -145,8 +143,7 @@ class IPCClients : public testing::TestWithParam<const char*> {
     return "";
   }
 
-  const std::filesystem::path directory =
-      std::filesystem::temp_directory_path() / ("vesk-ipc-" + std::to_string(getpid()));
+  const vesk::test::TemporaryFolder directory;
   std::shared_ptr<ykt::net::AsioContext> context = std::make_shared<ykt::net::AsioContext>();
   std::shared_ptr<ykt::net::Server> server;
   Greeter greeter;

@@ -7,6 +7,7 @@
 #include "Model/ModelManager.h"
 #include "Model/SpecificModelManager.h"
 #include "resource_bundle/Sha1.h"
+#include "support/TemporaryFolder.h"
 
 namespace vesk {
 namespace {
@@ -33,13 +34,9 @@ std::string stagesOf(const Stage& stage) {
 class ModelManagerTest : public testing::Test {
  protected:
   ModelManagerTest() {
-    std::string pattern = testing::TempDir() + "models.XXXXXX";
-    root = mkdtemp(pattern.data());
-    bundles = root / "bundles";
     fs::create_directory(bundles);
     setenv("OSTREL_QDAT_DIR", bundles.c_str(), 1);
   }
-  ~ModelManagerTest() override { fs::remove_all(root); }
 
   void install(const std::string& file, const std::string& id, const Stage& stage = {},
                const std::string& mode = "hmd") const {
@@ -53,7 +50,8 @@ class ModelManagerTest : public testing::Test {
     return ids;
   }
 
-  fs::path root, bundles;
+  const vesk::test::TemporaryFolder root;
+  const fs::path bundles = root / "bundles";
 };
 
 TEST_F(ModelManagerTest, ListsTheModelsThatFitNewestFirst) {

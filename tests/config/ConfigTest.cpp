@@ -11,6 +11,7 @@
 
 #include "config/Config.h"
 #include "config/SettingsFile.h"
+#include "support/TemporaryFolder.h"
 #include "utility/Json.h"
 
 namespace vesk {
@@ -19,12 +20,9 @@ namespace {
 class ConfigTest : public testing::Test {
  protected:
   ConfigTest() {
-    std::string pattern = testing::TempDir() + "config.XXXXXX";
-    folder = mkdtemp(pattern.data());
     path = folder / "settings.json";
     setenv("OSTREL_LOGDIR", folder.c_str(), 1);
   }
-  ~ConfigTest() override { std::filesystem::remove_all(folder); }
 
   void write(const std::string& text) const { std::ofstream(path) << text; }
   std::string read() const {
@@ -32,7 +30,7 @@ class ConfigTest : public testing::Test {
     return {std::istreambuf_iterator<char>(file), {}};
   }
 
-  std::filesystem::path folder;
+  const vesk::test::TemporaryFolder folder;
   std::filesystem::path path;
 };
 

@@ -14,6 +14,7 @@
 #include "Calibration/KbRad4.h"
 #include "fiducial_tracker/MarkerDetector.h"
 #include "fiducial_tracker/Tracker.h"
+#include "support/TemporaryFolder.h"
 
 namespace qm::fiducial {
 namespace {
@@ -142,18 +143,13 @@ TEST(MarkerDetector, LooksWhereItFoundOne) {
 
 class TrackerTest : public testing::Test {
  protected:
-  TrackerTest() {
-    std::string pattern = testing::TempDir() + "fiducial.XXXXXX";
-    folder = mkdtemp(pattern.data());
-    setenv("OSTREL_CONFIG_DIR", folder.c_str(), 1);
-  }
-  ~TrackerTest() override { std::filesystem::remove_all(folder); }
+  TrackerTest() { setenv("OSTREL_CONFIG_DIR", folder.c_str(), 1); }
 
   void configure(const std::string& settings) const {
     std::ofstream(folder / "hand_tracker_config.json") << settings;
   }
 
-  std::filesystem::path folder;
+  const vesk::test::TemporaryFolder folder;
 };
 
 TEST_F(TrackerTest, ReportsMarkersFromItsOwnThread) {

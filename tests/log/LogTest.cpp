@@ -11,6 +11,7 @@
 
 #include "log/Log.h"
 #include "log/Setup.h"
+#include "support/TemporaryFolder.h"
 
 namespace zorvalith::log {
 namespace {
@@ -20,19 +21,16 @@ using testing::HasSubstr;
 class LogTest : public testing::Test {
  protected:
   LogTest() {
-    std::string pattern = testing::TempDir() + "log.XXXXXX";
-    folder = mkdtemp(pattern.data());
     setenv("OSTREL_CONFIG_DIR", folder.c_str(), 1);
     setenv("OSTREL_LOGDIR", (folder / "logs").c_str(), 1);
   }
-  ~LogTest() override { std::filesystem::remove_all(folder); }
 
   std::string read(const std::string& name) const {
     std::ifstream file(folder / "logs" / name);
     return {std::istreambuf_iterator<char>(file), {}};
   }
 
-  std::filesystem::path folder;
+  const vesk::test::TemporaryFolder folder;
 };
 
 TEST_F(LogTest, TellsWhereALineComesFrom) {

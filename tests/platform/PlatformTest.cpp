@@ -9,6 +9,7 @@
 #include "platform/Environment.h"
 #include "platform/Module.h"
 #include "platform/ReplaceFile.h"
+#include "support/TemporaryFolder.h"
 
 namespace vesk::platform {
 namespace {
@@ -42,8 +43,7 @@ TEST(Platform, KnowsTheProgramAndItsMode) {
 }
 
 TEST(Platform, ReplacesFilesAndKeepsTheirMode) {
-  std::string pattern = testing::TempDir() + "platform.XXXXXX";
-  const std::filesystem::path folder = mkdtemp(pattern.data());
+  const vesk::test::TemporaryFolder folder;
   const auto file = folder / "settings";
   const auto mode = [&] { return std::filesystem::status(file).permissions(); };
 
@@ -61,7 +61,6 @@ TEST(Platform, ReplacesFilesAndKeepsTheirMode) {
   EXPECT_THROW(ReplaceFile(folder / "missing" / "file", ""), std::runtime_error);
   EXPECT_THROW(ReplaceFile(folder, ""), std::runtime_error);
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 2);
-  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "Calibration/KbRad4.h"
 #include "recording/RecordingFormat.h"
 #include "resource_manager/ResourceManager.h"
+#include "support/TemporaryFolder.h"
 #include "utility/Json.h"
 
 /// Small recordings of a camera with two images.
@@ -16,15 +17,10 @@ namespace vesk::test {
 
 class RecordingTest : public testing::Test {
  protected:
-  RecordingTest() {
-    std::string pattern = testing::TempDir() + "recording.XXXXXX";
-    folder = mkdtemp(pattern.data());
-    ResourceManager::SetUserAccessibleDirectory(folder);
-  }
-  ~RecordingTest() override { std::filesystem::remove_all(folder); }
+  RecordingTest() { ResourceManager::SetUserAccessibleDirectory(folder); }
 
   /// The user accessible directory.
-  std::filesystem::path folder;
+  const vesk::test::TemporaryFolder folder;
 };
 
 inline RecordingHeader MakeHeader() {

@@ -10,6 +10,7 @@
 #include "resource_bundle/VeskResourceLoader.h"
 #include "streams/CompressionStream.h"
 #include "streams/StreamAdapter.h"
+#include "support/TemporaryFolder.h"
 
 using namespace vesk;
 using testing::HasSubstr;
@@ -79,15 +80,12 @@ std::vector<VeskResource> Mixed() {
 /// A directory for one test.
 class Bundles : public testing::Test {
  protected:
-  Bundles() { fs::create_directory(directory); }
-  ~Bundles() override { fs::remove_all(directory); }
-
   std::string Save(const std::string& name, const std::string& bundle) {
     std::ofstream(directory / name, std::ios::binary) << bundle;
     return directory / name;
   }
 
-  const fs::path directory = fs::temp_directory_path() / ("vesk-bundles-" + std::to_string(getpid()));
+  const test::TemporaryFolder directory;
   const std::shared_ptr<ResourceFinder> finder = std::make_shared<ResourceFinder>();
 };
 

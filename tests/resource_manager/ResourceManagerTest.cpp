@@ -5,6 +5,7 @@
 
 #include "platform/Module.h"
 #include "resource_manager/ResourceManager.h"
+#include "support/TemporaryFolder.h"
 
 namespace vesk {
 namespace {
@@ -22,21 +23,17 @@ const std::string kZstd =
 
 class ResourceManagerTest : public testing::Test {
  protected:
-  ResourceManagerTest() {
-    std::string pattern = testing::TempDir() + "resources.XXXXXX";
-    folder = mkdtemp(pattern.data());
-  }
-  ~ResourceManagerTest() override { std::filesystem::remove_all(folder); }
+  ResourceManagerTest() {}
 
   void write(const std::string& name, const std::string& content) const {
-    std::ofstream(folder + "/" + name, std::ios::binary) << content;
+    std::ofstream(folder / name, std::ios::binary) << content;
   }
   static std::string read(const std::string& name, ResourceLocation location) {
     const auto stream = ResourceManager::Get().OpenStream(name, location);
     return {std::istreambuf_iterator<char>(*stream), {}};
   }
 
-  std::string folder;
+  const vesk::test::TemporaryFolder folder;
 };
 
 TEST_F(ResourceManagerTest, OpensPlainAndCompressedFiles) {
@@ -48,7 +45,7 @@ TEST_F(ResourceManagerTest, OpensPlainAndCompressedFiles) {
   write("empty", "");
   EXPECT_EQ(read("plain", ResourceLocation::DataBundle), "hand model");
   EXPECT_EQ(read("packed.bz2", ResourceLocation::DataBundle), "hand model");
-  EXPECT_EQ(read(folder + "/packed.zst", ResourceLocation::Root), "hand model");
+  EXPECT_EQ(read(folder / "packed.zst", ResourceLocation::Root), "hand model");
   EXPECT_EQ(read("packed.ZST", ResourceLocation::DataBundle), kZstd);
   EXPECT_EQ(read("empty", ResourceLocation::DataBundle), "");
 }
@@ -58,13 +55,13 @@ TEST_F(ResourceManagerTest, RefusesMissingAndDamagedFiles) {
   write("cut.zst", kZstd.substr(0, kZstd.size() - 1));
   write("cut.bz2", kBzip2.substr(0, kBzip2.size() - 1));
   for (const char* name : {"missing", "", "empty.zst", "cut.zst", "cut.bz2"}) {
-    EXPECT_THROW(read(folder + "/" + name, ResourceLocation::Root), std::runtime_error) << name;
+    EXPECT_THROW(read(folder / name, ResourceLocation::Root), std::runtime_error) << name;
   }
 }
 
 TEST_F(ResourceManagerTest, ListsFilesByExtensionInOrder) {
   for (const char* name : {"b.qdat", "a.qdat", "a.qdat.bak", "A.QDAT", ".qdat", "plain"}) write(name, "");
-  std::filesystem::create_directory(folder + "/c.qdat");
+  std::filesystem::create_directory(folder / "c.qdat");
   const ResourceManager manager(folder);
   EXPECT_THAT(manager.ListFiles("", "qdat", ResourceLocation::System),
               ElementsAre("a.qdat", "b.qdat", "c.qdat"));
@@ -90,10 +87,10 @@ TEST_F(ResourceManagerTest, ResolvesLocations) {
 }
 
 TEST_F(ResourceManagerTest, KeepsTheFirstUserDirectory) {
-  setenv("OSTREL_CONFIG_DIR", (folder + "/new/user").c_str(), 1);
+  setenv("OSTREL_CONFIG_DIR", (folder / "new/user").c_str(), 1);
   EXPECT_TRUE(ResourceManager::CreateUserAccessibleDirectory());
   setenv("OSTREL_CONFIG_DIR", "/elsewhere", 1);
-  EXPECT_EQ(ResourceManager::ConfigFilePath(), folder + "/new/user/config.json");
+  EXPECT_EQ(ResourceManager::ConfigFilePath(), folder / "new/user/config.json");
   EXPECT_THROW(ResourceManager::SetUserAccessibleDirectory(folder), std::runtime_error);
 
   write("new/user/crashes", "a file in the way");
@@ -103,7 +100,7 @@ TEST_F(ResourceManagerTest, KeepsTheFirstUserDirectory) {
 TEST_F(ResourceManagerTest, SharesTheSettingsOfTheService) {
   setenv("OSTREL_IS_SERVICE", "1", 1);
   setenv("programdata", folder.c_str(), 1);
-  EXPECT_EQ(ResourceManager::UserAccessibleDirectory(), folder + "/Zorvalith/HandTracker");
+  EXPECT_EQ(ResourceManager::UserAccessibleDirectory(), folder / "Zorvalith/HandTracker");
   EXPECT_FALSE(ResourceManager::OpenServiceHandTrackerConfig().good());
   ASSERT_TRUE(ResourceManager::CreateUserAccessibleDirectory());
   ResourceManager::WriteHandTrackerConfig("{}");

@@ -9,6 +9,7 @@
 #include "Capture/custom_device_transforms/DefaultDeviceTransforms.h"
 #include "Capture/custom_device_transforms/DeviceTransform.h"
 #include "resource_manager/ResourceManager.h"
+#include "support/TemporaryFolder.h"
 
 namespace vesk {
 namespace {
@@ -18,18 +19,13 @@ using Eigen::Matrix4f;
 /// A user's folder with its file of transforms.
 class DeviceTransformTest : public testing::Test {
  protected:
-  DeviceTransformTest() {
-    std::string pattern = testing::TempDir() + "transforms.XXXXXX";
-    folder = mkdtemp(pattern.data());
-    ResourceManager::SetUserAccessibleDirectory(folder);
-  }
-  ~DeviceTransformTest() override { std::filesystem::remove_all(folder); }
+  DeviceTransformTest() { ResourceManager::SetUserAccessibleDirectory(folder); }
 
   void write(const std::string& text) const {
     std::ofstream(folder / "custom_device_transforms.json") << text;
   }
 
-  std::filesystem::path folder;
+  const vesk::test::TemporaryFolder folder;
 };
 
 TEST_F(DeviceTransformTest, KeepsWhatAUserHasSet) {

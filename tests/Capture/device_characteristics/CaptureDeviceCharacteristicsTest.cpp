@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "Capture/device_characteristics/CaptureDeviceCharacteristics.h"
+#include "support/TemporaryFolder.h"
 
 namespace vesk {
 namespace {
@@ -23,8 +24,8 @@ TEST(CaptureDeviceCharacteristics, KnowsFiveCameraTypesByTheirIdentity) {
 }
 
 TEST(CaptureDeviceCharacteristics, ReadsARecordFromAFile) {
-  std::string pattern = testing::TempDir() + "characteristics.XXXXXX";
-  const std::filesystem::path file = mkdtemp(pattern.data()) + std::string("/device.json");
+  const test::TemporaryFolder folder;
+  const std::string file = folder / "device.json";
   const auto read = [&](const char* text) {
     std::ofstream(file) << text;
     return CaptureDeviceCharacteristics::CreateFromFile(file, ResourceLocation::Root);
@@ -47,8 +48,6 @@ TEST(CaptureDeviceCharacteristics, ReadsARecordFromAFile) {
   EXPECT_EQ(read(R"({"imageCount": 4})").imageCount, 4);
   EXPECT_NE(read("{}").captureBackend, "uvc");
   for (const char* text : {"", "[]", "{\"fps\""}) EXPECT_THROW(read(text), std::runtime_error) << text;
-
-  std::filesystem::remove_all(file.parent_path());
 }
 
 TEST(CaptureDeviceCharacteristics, TakesAFrameRateAboveZeroOnly) {

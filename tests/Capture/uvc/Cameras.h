@@ -15,6 +15,7 @@
 #include "Capture/uvc/SorrelCaptureDevice.h"
 #include "Capture/uvc/Vesk2CaptureDevice.h"
 #include "resource_manager/ResourceManager.h"
+#include "support/TemporaryFolder.h"
 
 namespace vesk::uvc {
 
@@ -26,12 +27,9 @@ using camwright::simulation::Settings;
 class WithCameras : public testing::Test {
  protected:
   WithCameras() {
-    std::string pattern = testing::TempDir() + "uvc.XXXXXX";
-    folder_ = mkdtemp(pattern.data());
     ResourceManager::SetUserAccessibleDirectory(folder_);
     cv::setNumThreads(0);  // the thread sanitizer misjudges OpenCV's own
   }
-  ~WithCameras() override { std::filesystem::remove_all(folder_); }
 
   void configure(const std::string& json) { std::ofstream(folder_ / "hand_tracker_config.json") << json; }
 
@@ -83,7 +81,7 @@ class WithCameras : public testing::Test {
     using type = T;
   };
 
-  std::filesystem::path folder_;
+  const vesk::test::TemporaryFolder folder_;
 };
 
 }  // namespace vesk::uvc

@@ -7,6 +7,7 @@
 #include "Capture/camwright/Simulation.h"
 #include "Capture/uvc/CaptureDevice.h"
 #include "resource_manager/ResourceManager.h"
+#include "support/TemporaryFolder.h"
 
 namespace vesk::uvc {
 namespace {
@@ -44,18 +45,15 @@ class PlainCamera : public CaptureDevice {
 class CaptureDeviceTest : public testing::Test {
  protected:
   CaptureDeviceTest() {
-    std::string pattern = testing::TempDir() + "uvc.XXXXXX";
-    folder = mkdtemp(pattern.data());
     ResourceManager::SetUserAccessibleDirectory(folder);
     setenv("OSTREL_QDAT_DIR", VESK_BUNDLES, 1);
   }
-  ~CaptureDeviceTest() override { std::filesystem::remove_all(folder); }
 
   std::shared_ptr<PlainCamera> camera_at(const std::string& path) const {
     return std::make_shared<PlainCamera>(cameras, CaptureDeviceCharacteristics::CreateDefault(1), path);
   }
 
-  std::filesystem::path folder;
+  const vesk::test::TemporaryFolder folder;
   std::shared_ptr<camwright::simulation::Backend> cameras =
       std::make_shared<camwright::simulation::Backend>();
 };

@@ -8,6 +8,7 @@
 #include <iterator>
 
 #include "Execution/aot/AOTExecutionEngine.h"
+#include "support/TemporaryFolder.h"
 
 namespace vesk::aot {
 namespace {
@@ -34,14 +35,11 @@ std::vector<uint8_t> library(const char* path, const std::string& text = "", con
 class AOTExecutionEngineTest : public testing::TestWithParam<const char*> {
  protected:
   AOTExecutionEngineTest() {
-    std::string pattern = testing::TempDir() + "aot.XXXXXX";
-    folder = mkdtemp(pattern.data());
     std::filesystem::create_directory(folder / "tmp");
     setenv("TMPDIR", (folder / "tmp").c_str(), 1);
     setenv("OSTREL_CONFIG_DIR", folder.c_str(), 1);
     setenv("OSTREL_LOGDIR", folder.c_str(), 1);
   }
-  ~AOTExecutionEngineTest() override { std::filesystem::remove_all(folder); }
 
   std::vector<std::string> temporaryFiles() const {
     std::vector<std::string> names;
@@ -51,7 +49,7 @@ class AOTExecutionEngineTest : public testing::TestWithParam<const char*> {
     return names;
   }
 
-  std::filesystem::path folder;
+  const vesk::test::TemporaryFolder folder;
 };
 
 template <typename T>
