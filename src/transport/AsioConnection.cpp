@@ -37,6 +37,7 @@ AsioConnection<Stream>::~AsioConnection() {
 
 template <class Stream>
 void AsioConnection<Stream>::openStream(const Protocol& protocol, asio::error_code& error) {
+  std::lock_guard lock(writeMutex_);
   ++session_;
   state_ = State::Connecting;
   stream_.close(error);
@@ -60,6 +61,7 @@ void AsioConnection<Stream>::adoptStream(asio::error_code& error) {
   if (error) return;
   // Also the test whether the peer is there: a local server with too many waiting clients refuses silently.
   const auto peer = stream_.remote_endpoint(error);
+  if (!error) stream_.non_blocking(true, error);
   if (error) return;
 
   std::lock_guard lock(peerMutex_);
@@ -87,10 +89,13 @@ void AsioConnection<Stream>::drop(std::uint64_t session) {
 
 template <class Stream>
 void AsioConnection<Stream>::closeStream() {
-  ++session_;
-  state_ = State::Closed;
-  asio::error_code ignored;
-  stream_.close(ignored);
+  {
+    std::lock_guard lock(writeMutex_);
+    ++session_;
+    state_ = State::Closed;
+    asio::error_code ignored;
+    stream_.close(ignored);
+  }
   {
     std::lock_guard lock(peerMutex_);
     peer_.reset();
@@ -123,7 +128,7 @@ void AsioConnection<Stream>::startRead(FrameBuffer buffer, std::size_t least) {
 
 template <class Stream>
 bool AsioConnection<Stream>::implSendAsync(const FrameHeader& header, ByteView payload) {
-  return state_ == State::Connected && queueWrite(session_, {buildFrame(header, payload), {}});
+  return state_ == State::Connected && write(session_, {buildFrame(header, payload), {}});
 }
 
 template <class Stream>
@@ -149,7 +154,7 @@ bool AsioConnection<Stream>::sendAndWait(const char* operation, const FrameHeade
   auto completed = [context = context_, outcome](bool written) {
     context->signal([&] { *outcome = written; });
   };
-  if (!queueWrite(session, {buildFrame(header, payload), std::move(completed)})) return false;
+  if (!write(session, {buildFrame(header, payload), std::move(completed)})) return false;
   if (context_->waitUntil(deadline, [&] { return outcome->has_value(); })) return **outcome;
 
   post([connection = weak_from_this(), session] {
@@ -163,26 +168,36 @@ void AsioConnection<Stream>::implSendRequest(const FrameHeader& header, ByteView
   auto completed = [this, requestId = header.requestId](bool written) {
     if (!written) completeRequest(requestId);
   };
-  if (!queueWrite(session_, {buildFrame(header, payload), completed})) completeRequest(header.requestId);
+  if (!write(session_, {buildFrame(header, payload), completed})) completeRequest(header.requestId);
 }
 
 template <class Stream>
-bool AsioConnection<Stream>::queueWrite(std::uint64_t session, Write write) {
+bool AsioConnection<Stream>::write(std::uint64_t session, Write write) {
+  std::unique_lock lock(writeMutex_);
+  if (queuedBytes_ == 0 && session == session_ && state_ == State::Connected) {
+    asio::error_code fullOrBroken;  // the queue will tell which
+    write.sent = stream_.send(asio::buffer(write.frame.data(), write.frame.size()), 0, fullOrBroken);
+    if (write.sent == write.frame.size()) {
+      lock.unlock();
+      if (write.completed) write.completed(true);
+      return true;
+    }
+  }
+
   const std::size_t size = write.frame.capacity();  // the memory it takes, also when the message is short
   const bool fits = queuedBytes_.fetch_add(size) + size <= kMaxQueued;
-  auto task = [self = self(), session, fits, write = std::move(write)]() mutable {
+  const bool begun = write.sent > 0;
+  const bool posted = context_->post([self = self(), session, fits, write = std::move(write)]() mutable {
     if (fits) return self->startWrite(session, std::move(write));
     self->complete(write, false);
     self->drop(session);
-  };
+  });
+  if (posted) return fits;
 
-  if (context_->isIoThread()) {
-    task();
-  } else if (!context_->post(std::move(task))) {
-    queuedBytes_ -= size;
-    return false;
-  }
-  return fits;
+  queuedBytes_ -= size;
+  asio::error_code ignored;
+  if (begun) stream_.shutdown(Stream::shutdown_both, ignored);  // nothing may follow half a frame
+  return false;
 }
 
 template <class Stream>
@@ -199,7 +214,7 @@ void AsioConnection<Stream>::writeNext() {
 
   Write write = std::move(writes_.front());
   writes_.pop_front();
-  const auto bytes = asio::buffer(write.frame.data(), write.frame.size());
+  const auto bytes = asio::buffer(write.frame.data(), write.frame.size()) + write.sent;
   asio::async_write(stream_, bytes,
                     [self = self(), session = session_.load(), write = std::move(write)](
                         const asio::error_code& error, std::size_t /*bytesWritten*/) {

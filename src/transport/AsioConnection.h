@@ -17,8 +17,9 @@ namespace ykt::net {
 
 /// A connection over an asio socket, for TCP and for local sockets.
 ///
-/// Every frame goes through one queue on the io thread, which writes one at a time and never blocks. A peer
-/// that lets more than 64 MiB pile up is disconnected.
+/// A frame leaves on the sender's own thread when the socket takes it at once. Whatever it doesn't take goes
+/// through one queue on the io thread, which writes one frame at a time and never blocks. A peer that lets
+/// more than 64 MiB pile up is disconnected.
 template <class Stream>
 class AsioConnection : public Connection {
  public:
@@ -69,6 +70,7 @@ class AsioConnection : public Connection {
   struct Write {
     FrameBuffer frame;
     std::function<void(bool written)> completed;  // may be empty
+    std::size_t sent = 0;                         // bytes of the frame that have left already
   };
 
   std::shared_ptr<AsioConnection> self() {
@@ -77,7 +79,7 @@ class AsioConnection : public Connection {
 
   bool sendAndWait(const char* operation, const FrameHeader& header, ByteView payload,
                    std::chrono::steady_clock::time_point deadline);
-  bool queueWrite(std::uint64_t session, Write write);
+  bool write(std::uint64_t session, Write write);
 
   // Io thread.
   void startWrite(std::uint64_t session, Write write);
@@ -90,9 +92,13 @@ class AsioConnection : public Connection {
 
   const std::shared_ptr<AsioContext> context_;
   std::atomic<State> state_{State::Closed};  // written on the io thread
-  std::atomic<std::size_t> queuedBytes_{0};
+  std::atomic<std::size_t> queuedBytes_{0};  // of the frames that have not left whole
 
-  // Touched on the io thread only.
+  /// Held while a frame is written or queued, so that all leave whole and in order, and while the stream
+  /// opens or closes. No call under it blocks.
+  std::mutex writeMutex_;
+
+  // Touched on the io thread only, but for writing.
   Stream stream_;
   std::deque<Write> writes_;
   bool writing_ = false;
