@@ -2,24 +2,13 @@
 
 #include "DataStructures/CameraOrientation.h"
 #include "DataStructures/TrackingMode.h"
+#include "support/ErrorOf.h"
 
 using namespace vesk;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-namespace {
-
-template <typename Function>
-std::string ErrorOf(Function function) {
-  try {
-    function();
-  } catch (const std::runtime_error& error) {
-    return error.what();
-  }
-  return "no error";
-}
-
-}  // namespace
+namespace {}  // namespace
 
 TEST(TrackingMode, ConvertsFromAndToText) {
   EXPECT_EQ(TrackingModeFromString("hMd"), TrackingMode::Hmd);
@@ -35,7 +24,7 @@ TEST(TrackingMode, CombinesToSets) {
   EXPECT_EQ(TrackingModeSet::FromModes({"Hmd", "desktop", "Hmd"}).bits, 3u);
   EXPECT_THAT(TrackingModeSet{7}.ToStrings(), ElementsAre("Hmd", "Desktop", "Screentop"));
   EXPECT_THAT(TrackingModeSet::FromModes({}).ToStrings(), IsEmpty());
-  EXPECT_EQ(ErrorOf([] {
+  EXPECT_EQ(test::errorOf([] {
               TrackingModeSet::FromModes({"Hmd", "X"});
             }),
             "Could not create a tracking mode set from mode: X");
@@ -45,7 +34,7 @@ TEST(CameraOrientation, ConvertsFromAndToText) {
   EXPECT_EQ(CameraOrientationFromString("automatic"), CameraOrientation::Automatic);
   EXPECT_EQ(CameraOrientationFromString("fixed normal"), CameraOrientation::FixedNormal);
   EXPECT_EQ(CameraOrientationFromString(" fixed-\tinver ted\n"), CameraOrientation::FixedInverted);
-  EXPECT_EQ(ErrorOf([] { CameraOrientationFromString("In verted"); }),
+  EXPECT_EQ(test::errorOf([] { CameraOrientationFromString("In verted"); }),
             "Could not create Camera Orientation from: Inverted");
   EXPECT_EQ(CameraOrientationToString(CameraOrientation::FixedInverted), "fixed-inverted");
   EXPECT_EQ(CameraOrientationToString(static_cast<CameraOrientation>(-1)), "Unsupported: -1");

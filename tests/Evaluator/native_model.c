@@ -1,23 +1,10 @@
 // A natively compiled network with frame subtraction, written by hand. The left joints show the first pixel
 // of each image and then the init threshold, or -1 when nobody sets one. The images are six inputs or, with
 // COMBINED, a single one.
-#include <stdint.h>
 #include <stdlib.h>
 #include <string.h>
 
-struct tensor {
-  uint64_t id;
-  const char* class;
-  const char* format;
-  uint64_t rank;
-  const uint64_t* dims;
-  uint32_t element_kind;
-};
-
-struct tensors {
-  uint64_t count;
-  const struct tensor* items;
-};
+#include "support/native_tensors.h"
 
 enum { kFloat, kBytes, kImages = 6, kPixels = 4, kFirstImage = 4, kHandData = 184 };
 

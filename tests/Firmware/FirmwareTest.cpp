@@ -16,6 +16,7 @@
 #include "Firmware/release/KvnDigest.h"
 #include "resource_bundle/Sha1.h"
 #include "resource_bundle/VeskResource.h"
+#include "support/ErrorOf.h"
 
 namespace vesk {
 namespace {
@@ -24,16 +25,6 @@ using Bytes = std::vector<uint8_t>;
 using testing::HasSubstr;
 
 const std::string kBundles = VESK_FIRMWARE_BUNDLES;
-
-template <typename Function>
-std::string errorOf(Function function) {
-  try {
-    function();
-  } catch (const std::runtime_error& error) {
-    return error.what();
-  }
-  return "none";
-}
 
 VeskResource resource(const std::string& type, const std::string& version,
                       const std::string& data = "image") {
@@ -76,7 +67,7 @@ TEST(LoadFirmware, ReleaseHoldsTheFirmwareOfEachBridge) {
     EXPECT_NO_THROW(firmware::check_ov580_magic(image));
     EXPECT_LT(image.size(), 98'304u);
   }
-  EXPECT_EQ(errorOf([] {
+  EXPECT_EQ(test::errorOf([] {
               firmware::check_ov580_magic({'O', 'V', 'T'});
             }),
             "Firmware payload has incorrect magic header value");
@@ -117,7 +108,7 @@ TEST(LoadFirmware, EncryptedFirmwareNeedsTheKeySetting) {
   EXPECT_EXIT(
       {
         unsetenv(setting);
-        std::exit(errorOf(load).find("without the key") == std::string::npos);
+        std::exit(test::errorOf(load).find("without the key") == std::string::npos);
       },
       testing::ExitedWithCode(0), "");
   EXPECT_EXIT(
@@ -148,7 +139,7 @@ TEST(KvnFirmwareImage, CarriesIdentifierAndVariant) {
     EXPECT_EQ(stored, flags) << identifier;
 
     image.data[place] ^= 1;
-    EXPECT_EQ(errorOf([&] { image.validate(); }), "Firmware checksum appears to be invalid");
+    EXPECT_EQ(test::errorOf([&] { image.validate(); }), "Firmware checksum appears to be invalid");
   }
 }
 
@@ -160,7 +151,7 @@ TEST(KvnFirmwareImage, RefusesWhatWouldReachBeyondIt) {
     return data;
   };
   const auto patch = [](const Bytes& data, const char* identifier) {
-    return errorOf([&] { KvnFirmwareImage(data).setUniqueIdentifier(identifier); });
+    return test::errorOf([&] { KvnFirmwareImage(data).setUniqueIdentifier(identifier); });
   };
   EXPECT_THAT(patch(marked(86), "A"),
               HasSubstr("appears to be corrupt"));  // the flags end one byte behind the image
@@ -169,7 +160,7 @@ TEST(KvnFirmwareImage, RefusesWhatWouldReachBeyondIt) {
   EXPECT_THAT(patch(marked(87), ""), HasSubstr("does not include a unique identifier"));
 
   const auto unpack = [](const Bytes& payload) {
-    return errorOf([&] { KvnFirmwareImage(payload).validate(); });
+    return test::errorOf([&] { KvnFirmwareImage(payload).validate(); });
   };
   EXPECT_THAT(unpack({1}), HasSubstr("appears to be corrupt"));
   EXPECT_THAT(unpack({0, 0, 0, 0xFF, 1, 0, 0, 0, 0}), HasSubstr("appears to be corrupt"));

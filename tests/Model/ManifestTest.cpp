@@ -2,6 +2,7 @@
 #include <rapidjson/pointer.h>
 
 #include "Model/Manifest.h"
+#include "support/ErrorOf.h"
 
 namespace vesk {
 namespace {
@@ -13,12 +14,7 @@ constexpr char kManifest[] = R"({"version": 2, "hardware": ["all"], "tracking_mo
     {"id": "b", "engine": {"name": "aot"}, "arch": {"name": "all"}, "os": {"name": "all"}}]}]})";
 
 std::string errorOf(const std::string& manifest) {
-  try {
-    parseManifest({manifest.begin(), manifest.end()});
-  } catch (const std::runtime_error& error) {
-    return error.what();
-  }
-  return "";
+  return test::errorOf([&] { parseManifest({manifest.begin(), manifest.end()}); });
 }
 
 TEST(Manifest, IsAcceptedOrRejectedAsAWhole) {

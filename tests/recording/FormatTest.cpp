@@ -11,6 +11,7 @@
 #include "recording/CborMap.h"
 #include "recording/Mp4Reader.h"
 #include "recording/Mp4RecordingFormat.h"
+#include "support/ErrorOf.h"
 
 namespace vesk::test {
 namespace {
@@ -20,17 +21,6 @@ using Bytes = std::vector<uint8_t>;
 std::string read_file(const std::filesystem::path& path) {
   std::ifstream file(path, std::ios::binary);
   return {std::istreambuf_iterator<char>(file), {}};
-}
-
-/// What went wrong in the call; empty when nothing did.
-template <typename Call>
-std::string error_of(Call&& call) {
-  try {
-    call();
-    return "";
-  } catch (const std::exception& error) {
-    return error.what();
-  }
 }
 
 TEST_F(RecordingTest, WritesRawFramesBehindTheirHeader) {
@@ -70,7 +60,7 @@ TEST(BinRecordingFormat, RefusesHeadersThatDoNotFitTheData) {
     for (uint32_t word : words) qm::AppendBigEndian(bytes, word);
     bytes.resize(bytes.size() + data_size);
     std::istringstream stream(std::string(bytes.begin(), bytes.end()));
-    EXPECT_EQ(error_of([&] { qm::readBinHeader(stream); }), error) << words[1] << " " << data_size;
+    EXPECT_EQ(errorOf([&] { qm::readBinHeader(stream); }), error) << words[1] << " " << data_size;
   }
 }
 
@@ -169,15 +159,15 @@ TEST_F(RecordingTest, RefusesDamagedMp4Files) {
   const std::filesystem::path path = folder / "a.bin2";
   const auto load = [&](const std::string& content) {
     std::ofstream(path, std::ios::binary) << content;
-    return error_of([&] { qm::Bin2Recording recording(path); });
+    return errorOf([&] { qm::Bin2Recording recording(path); });
   };
-  EXPECT_EQ(error_of([&] { qm::Bin2Recording recording(folder / "none.bin2"); }),
+  EXPECT_EQ(errorOf([&] { qm::Bin2Recording recording(folder / "none.bin2"); }),
             "Failed to load file: " + (folder / "none.bin2").string());
   for (const char* content : {"", "ftyp", "no MP4 file at all"})
     EXPECT_EQ(load(content), "Failed to read metadata header sample") << content;
 
   WriteRecording<qm::Mp4RecordingFormat>(path, 0);
-  EXPECT_EQ(error_of([&] { qm::Bin2Recording recording(path); }), "");
+  EXPECT_EQ(errorOf([&] { qm::Bin2Recording recording(path); }), "");
   WriteRecording<qm::Mp4RecordingFormat>(path, 2);
   const std::string sound = read_file(path);
   for (size_t size = 0; size < sound.size(); size += 37) EXPECT_NE(load(sound.substr(0, size)), "") << size;
@@ -196,17 +186,17 @@ TEST(CborMap, SaysWhatIsWrong) {
     return qm::CborMap(nlohmann::json::to_cbor(nlohmann::json::parse(json)));
   };
   EXPECT_EQ(map(R"({"a": 255})").number<uint8_t>("a"), 255);  // whatever width it is stored in
-  EXPECT_EQ(error_of([&] { map("[1]"); }), "CBOR root is not a map");
-  EXPECT_EQ(error_of([&] { map("{}").text("a"); }), "Field not found: a");
-  EXPECT_EQ(error_of([&] { map(R"({"a": 256})").number<uint8_t>("a"); }), "Unexpected value type for key: a");
-  EXPECT_EQ(error_of([&] { map(R"({"a": -1})").number<uint64_t>("a"); }), "Unexpected value type for key: a");
-  EXPECT_EQ(error_of([&] { map(R"({"a": 1})").text("a"); }), "Unexpected value type for key: a");
-  EXPECT_EQ(error_of([&] { map(R"({"a": [0.5, 0.5]})").transform("a"); }),
+  EXPECT_EQ(errorOf([&] { map("[1]"); }), "CBOR root is not a map");
+  EXPECT_EQ(errorOf([&] { map("{}").text("a"); }), "Field not found: a");
+  EXPECT_EQ(errorOf([&] { map(R"({"a": 256})").number<uint8_t>("a"); }), "Unexpected value type for key: a");
+  EXPECT_EQ(errorOf([&] { map(R"({"a": -1})").number<uint64_t>("a"); }), "Unexpected value type for key: a");
+  EXPECT_EQ(errorOf([&] { map(R"({"a": 1})").text("a"); }), "Unexpected value type for key: a");
+  EXPECT_EQ(errorOf([&] { map(R"({"a": [0.5, 0.5]})").transform("a"); }),
             "Unexpected cbor array size: expecting: 16, received: 2");
-  EXPECT_EQ(error_of([&] { map(R"({"a": [1]})").transforms("a"); }), "Unexpected value type for key: a");
-  EXPECT_EQ(error_of([] { qm::CborMap({0xA1, 0x61}); }), "Failed to load CBOR root. Bytes read: 1");
+  EXPECT_EQ(errorOf([&] { map(R"({"a": [1]})").transforms("a"); }), "Unexpected value type for key: a");
+  EXPECT_EQ(errorOf([] { qm::CborMap({0xA1, 0x61}); }), "Failed to load CBOR root. Bytes read: 1");
   const Bytes endless_array{0x9B, 0x10, 0, 0, 0, 0, 0, 0, 0};  // 2^60 elements
-  EXPECT_EQ(error_of([&] { qm::CborMap map(endless_array); }), "Failed to load CBOR root. Bytes read: 0");
+  EXPECT_EQ(errorOf([&] { qm::CborMap map(endless_array); }), "Failed to load CBOR root. Bytes read: 0");
 }
 
 }  // namespace

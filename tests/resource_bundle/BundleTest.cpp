@@ -10,6 +10,7 @@
 #include "resource_bundle/VeskResourceLoader.h"
 #include "streams/CompressionStream.h"
 #include "streams/StreamAdapter.h"
+#include "support/ErrorOf.h"
 #include "support/TemporaryFolder.h"
 
 using namespace vesk;
@@ -50,16 +51,6 @@ std::string DataOf(IInputStream& stream) {
     data.append(buffer, 0, static_cast<std::size_t>(read));
   if (read < 0) throw std::runtime_error("damaged");
   return data;
-}
-
-template <typename Function>
-std::string ErrorOf(Function function) {
-  try {
-    function();
-  } catch (const std::runtime_error& error) {
-    return error.what();
-  }
-  return "no error";
 }
 
 const AES256Key kKey = sha1_key("open sesame");
@@ -110,10 +101,10 @@ TEST_F(Bundles, ReturnTheirResources) {
   const auto secret = loader.FindResource("model/secret");
   EXPECT_EQ(secret->version.build, 7);
   EXPECT_EQ(DataOf(*secret->OpenStream(kKey)), "a secret");
-  EXPECT_EQ(ErrorOf([&] { secret->OpenStream(); }),
+  EXPECT_EQ(test::errorOf([&] { secret->OpenStream(); }),
             "Cannot construct an input stream on an encrypted resource without the key");
   secret->compression = static_cast<VeskResource::CompressionType>(2);
-  EXPECT_EQ(ErrorOf([&] { secret->OpenStream(kKey); }), "Unrecognized compression type");
+  EXPECT_EQ(test::errorOf([&] { secret->OpenStream(kKey); }), "Unrecognized compression type");
 }
 
 TEST(ResourceBundle, SurvivesEveryDamage) {
@@ -123,14 +114,14 @@ TEST(ResourceBundle, SurvivesEveryDamage) {
     loader.AddMemory(damaged.data(), damaged.size());
     for (const auto& resource : loader.FindResources("*")) DataOf(*resource->OpenStream(kKey));
   };
-  EXPECT_EQ(ErrorOf([&] { open_all(bundle); }), "no error");
+  EXPECT_EQ(test::errorOf([&] { open_all(bundle); }), "");
   for (std::size_t length = 0; length < bundle.size(); ++length)
-    EXPECT_EQ(ErrorOf([&] { open_all(bundle.substr(0, length)); }), "End of file reached prematurely")
+    EXPECT_EQ(test::errorOf([&] { open_all(bundle.substr(0, length)); }), "End of file reached prematurely")
         << length;
   for (std::size_t bit = 0; bit < 8 * bundle.size(); ++bit) {
     std::string damaged = bundle;
     damaged[bit / 8] = static_cast<char>(damaged[bit / 8] ^ 1 << bit % 8);
-    ErrorOf([&] { open_all(damaged); });  // an error or other data, never a crash
+    test::errorOf([&] { open_all(damaged); });  // an error or other data, never a crash
   }
 }
 
@@ -158,13 +149,13 @@ TEST_F(Bundles, AreIndexedByTypeNameAndVersion) {
   EXPECT_EQ(loader.FindResource("model/net")->Key(), "model/net/1.10.0");
   EXPECT_EQ(DataOf(*loader.FindResource("model/net/1.2.0")->OpenStream()), "first");
   EXPECT_EQ(loader.FindResource("model/other"), nullptr);
-  EXPECT_THAT(ErrorOf([&] { loader.FindResource("model/*/1"); }), HasSubstr("wildcards at the end"));
+  EXPECT_THAT(test::errorOf([&] { loader.FindResource("model/*/1"); }), HasSubstr("wildcards at the end"));
 
   loader.RemoveMatching("model/*");
   EXPECT_THAT(keys("*"), ElementsAre("firmware/camera/3.0.0"));
   loader.AddFile("b.qdat");
   EXPECT_EQ(DataOf(*loader.FindResource("model/net/1.2.0")->OpenStream()), "second");
-  EXPECT_EQ(ErrorOf([&] { loader.AddFile("e.qdat"); }),
+  EXPECT_EQ(test::errorOf([&] { loader.AddFile("e.qdat"); }),
             "Could not find resource file: e.qdat at resolvedPath: ");
 }
 

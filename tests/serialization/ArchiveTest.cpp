@@ -5,6 +5,7 @@
 #include "serialization/MatrixSerializer.h"
 #include "serialization/serializers.h"
 #include "streams/StreamAdapter.h"
+#include "support/ErrorOf.h"
 
 using namespace vesk;
 using testing::HasSubstr;
@@ -148,12 +149,7 @@ T Read(const std::string& archive, Allocations* allocations = nullptr) {
 
 template <typename T>
 std::string ErrorOf(const std::string& archive) {
-  try {
-    Read<T>(archive);
-  } catch (const std::runtime_error& error) {
-    return error.what();
-  }
-  return "no error";
+  return test::errorOf([&] { Read<T>(archive); });
 }
 
 std::string Bytes(std::initializer_list<int> bytes) { return std::string(bytes.begin(), bytes.end()); }

@@ -10,6 +10,7 @@
 #include "Capture/uvc/KvnCaptureDevice.h"
 #include "Capture/uvc/Pause.h"
 #include "Firmware/KvnFirmwareImage.h"
+#include "support/ErrorOf.h"
 
 namespace vesk::uvc {
 namespace {
@@ -32,16 +33,6 @@ struct Kvn {
   std::shared_ptr<camwright::simulation::Camera> plugged;
   std::optional<KvnCaptureDevice> camera;
 };
-
-template <typename Function>
-std::string errorOf(Function function) {
-  try {
-    function();
-  } catch (const std::runtime_error& error) {
-    return error.what();
-  }
-  return "none";
-}
 
 TEST(KvnCaptureDevice, StreamsWithOneBrightnessForExposureAndGain) {
   Kvn it;
@@ -90,8 +81,8 @@ TEST(KvnCaptureDevice, TakesAnyFirmwareThatNamesTheRightVersion) {
                {"1.6.9", "1.6.9", false}};
   for (const auto& [stored, version, current] : cases) {
     Kvn it(stored);
-    EXPECT_EQ(errorOf([&] { it.camera->open(); }),
-              current ? "none" : std::string("Firmware out of date, device contains ") + version);
+    EXPECT_EQ(test::errorOf([&] { it.camera->open(); }),
+              current ? "" : std::string("Firmware out of date, device contains ") + version);
     EXPECT_EQ(it.camera->get_firmware_version(), version);
     EXPECT_TRUE(it.camera->is_open());
   }
@@ -156,7 +147,8 @@ TEST(KvnCaptureDevice, WritesItsFirmwareWithItsOwnIdentity) {
   KvnFirmwareImage written(it.plugged->flash());
   EXPECT_NO_THROW(written.validate());
   EXPECT_EQ(written.data.size() % 256, 0u);
-  EXPECT_EQ(errorOf([&] { it.camera->validate_firmware(written.data); }), "KVN firmware loaded is corrupt.");
+  EXPECT_EQ(test::errorOf([&] { it.camera->validate_firmware(written.data); }),
+            "KVN firmware loaded is corrupt.");
 }
 
 TEST(KvnCaptureDevice, StopsAnUpdateThatTheCameraDoesNotTake) {
@@ -172,7 +164,7 @@ TEST(KvnCaptureDevice, StopsAnUpdateThatTheCameraDoesNotTake) {
   ASSERT_TRUE(it.camera->open());
   it.plugged->take_journal();
 
-  EXPECT_EQ(errorOf([&] {
+  EXPECT_EQ(test::errorOf([&] {
               it.camera->update_firmware({'C', 'Y'}, {});
             }),
             "Firmware file appears to be corrupt, failed to identify a characteristic magic value");
@@ -180,14 +172,14 @@ TEST(KvnCaptureDevice, StopsAnUpdateThatTheCameraDoesNotTake) {
 
   it.plugged->intercept(
       [](Access& access) { return access.number != camwright::CAP_PROP_REGISTER_DATA || access.write; });
-  EXPECT_EQ(errorOf([&] { it.camera->update_firmware(image, {}); }),
+  EXPECT_EQ(test::errorOf([&] { it.camera->update_firmware(image, {}); }),
             "Firmware update failed, could not reset device.");
   EXPECT_EQ(pauses, 1000);
 
   it.plugged->intercept([](Access& access) { return access.number != camwright::CAP_PROP_FIRMWARE_WORD; });
   std::this_thread::sleep_for(std::chrono::milliseconds(60));
   ReplacePause(nullptr);
-  EXPECT_EQ(errorOf([&] { it.camera->update_firmware(image, {}); }),
+  EXPECT_EQ(test::errorOf([&] { it.camera->update_firmware(image, {}); }),
             "Firmware update failed: failed to write to device memory.");
   EXPECT_TRUE(it.camera->is_open());
 }

@@ -1,22 +1,9 @@
 // A network of two cameras, written by hand. It answers the brightness of both images, each above the
 // threshold, and the threads that it was given; it counts its runs in a state, and hands out the pixels of
 // camera 0.
-#include <stdint.h>
 #include <stdlib.h>
 
-struct tensor {
-  uint64_t id;
-  const char* class;
-  const char* format;
-  uint64_t rank;
-  const uint64_t* dims;
-  uint32_t element_kind;
-};
-
-struct tensors {
-  uint64_t count;
-  const struct tensor* items;
-};
+#include "support/native_tensors.h"
 
 enum { kFloat, kBytes, kPixels = 4 };
 
