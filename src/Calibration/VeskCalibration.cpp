@@ -209,9 +209,15 @@ void VeskCalibration::fill_undistortion_table(float* table, int columns, int row
 }
 
 /// With D = baseline / disparity: (-(xLeft + xRight) D / 2, D, y D).
-Eigen::Vector3d VeskCalibration::triangulate(double y, double xLeft, double xRight) const {
+Eigen::Vector3d VeskCalibration::triangulate(double y, double xLeft, double xRight, double* disparity) const {
+  if (disparity != nullptr) *disparity = xLeft - xRight;
   const double depth = baseline_ / (xLeft - xRight);
   return {-(xLeft + xRight) / 2 * depth, depth, y * depth};
+}
+
+Eigen::Vector3d VeskCalibration::triangulate(float y, float xLeft, float xRight) const {
+  const float depth = baseline_ / (xLeft - xRight);
+  return {-double{xLeft + xRight} / 2 * depth, depth, y * depth};
 }
 
 Eigen::Vector3d VeskCalibration::triangulate_rate(float y, float xLeft, float xRight, float rateLeft,

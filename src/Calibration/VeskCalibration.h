@@ -54,7 +54,9 @@ class VeskCalibration : public Calibration {
   void fill_undistortion_table(float* table, int columns, int rows, int camera) const;
 
   /// The point seen at (xLeft, y) by camera 0 and at (xRight, y) by camera 1, in the legacy device frame.
-  Eigen::Vector3d triangulate(double y, double xLeft, double xRight) const;
+  /// The disparity is xLeft - xRight.
+  Eigen::Vector3d triangulate(double y, double xLeft, double xRight, double* disparity = nullptr) const;
+  Eigen::Vector3d triangulate(float y, float xLeft, float xRight) const;
   /// How that point moves with y, when xLeft and xRight change with y at the given rates.
   Eigen::Vector3d triangulate_rate(float y, float xLeft, float xRight, float rateLeft, float rateRight) const;
 

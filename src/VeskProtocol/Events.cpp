@@ -44,7 +44,7 @@ void addDigit(Message::Frame* frame, const VESK_HAND& hand, int index) {
   message->set_is_extended(digit.is_extended != 0);
   message->set_width(digit.metacarpal.width);
   Vector_ToPB(message->mutable_tip()->mutable_position(), digit.distal.next_joint);
-  Vector_ToPB(message->mutable_tip()->mutable_direction(), {0, 0, 0});
+  Vector_ToPB(message->mutable_tip()->mutable_direction(), VESK_VECTOR{});
 
   Vector_ToPB(message->mutable_metacarpal_prev_joint(), digit.metacarpal.prev_joint);
   Vector_ToPB(message->mutable_metacarpal_next_joint(), digit.metacarpal.next_joint);

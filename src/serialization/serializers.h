@@ -119,6 +119,21 @@ struct serial_traits<T, std::enable_if_t<std::is_floating_point_v<T>>> : scalar_
   }
 };
 
+/// Extended numbers keep the precision of a double.
+template <>
+struct serial_traits<long double> : scalar_traits {
+  static serial_kind kind() { return serial_kind::f80; }
+  static std::uint64_t size(long double) { return sizeof(double); }
+  static void write(OArchiveVeskSerial& archive, long double value) {
+    serial_traits<double>::write(archive, static_cast<double>(value));
+  }
+  static void read(IArchiveVeskSerial& archive, long double& value, std::uint64_t size) {
+    double number = 0;
+    serial_traits<double>::read(archive, number, size);
+    value = number;
+  }
+};
+
 template <>
 struct serial_traits<std::chrono::duration<double>> : scalar_traits {
   using Duration = std::chrono::duration<double>;

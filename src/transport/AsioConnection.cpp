@@ -47,6 +47,14 @@ void AsioConnection<Stream>::openStream(const Protocol& protocol, asio::error_co
 }
 
 template <class Stream>
+void AsioConnection<Stream>::takeStream(Stream stream) {
+  std::lock_guard lock(writeMutex_);
+  ++session_;
+  state_ = State::Connecting;
+  stream_ = std::move(stream);
+}
+
+template <class Stream>
 void AsioConnection<Stream>::handleConnect(asio::error_code error) {
   if (!error) adoptStream(error);
   if (!error) return notifyConnected();

@@ -40,6 +40,9 @@ class AsioConnection : public Connection {
 
   /// An attempt to connect, all on the io thread: opens a new stream, and ends with the outcome.
   void openStream(const Protocol& protocol, asio::error_code& error);
+  /// The same with a stream that the caller has made with `makeStream` and opened, on any thread.
+  void takeStream(Stream stream);
+  Stream makeStream() const { return Stream(context_->ioContext()); }
   void handleConnect(asio::error_code error);
   Stream& stream() { return stream_; }
 

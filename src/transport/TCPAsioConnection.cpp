@@ -1,5 +1,7 @@
 #include "transport/TCPAsioConnection.h"
 
+#include "transport/CloseOnExec.h"
+
 namespace ykt::net {
 
 using asio::ip::tcp;
@@ -18,6 +20,26 @@ bool TCPAsioConnection::connect(const tcp::endpoint& endpoint) {
                            });
   });
   return started;
+}
+
+bool TCPAsioConnection::connectBlocking(const tcp::endpoint& endpoint) {
+  if (isConnected()) return false;
+
+  // The waiting is done on a socket of its own, so the io thread goes on with its work.
+  tcp::socket socket = makeStream();
+  asio::error_code error;
+  socket.connect(endpoint, error);
+  CloseOnExec closeOnExec;
+  if (!error) socket.io_control(closeOnExec, error);
+
+  bool connected = false;
+  runOnIoThread([&] {
+    if (isConnected()) return;  // another attempt was faster
+    takeStream(std::move(socket));
+    handleConnect(error);
+    connected = !error && isConnected();
+  });
+  return connected;
 }
 
 std::string TCPAsioConnection::describe() const {

@@ -19,6 +19,10 @@ class TCPAsioConnection final : public AsioConnection<asio::ip::tcp::socket> {
   /// Starts an attempt to connect, whose outcome the listeners hear; false when connected or connecting.
   bool connect(const asio::ip::tcp::endpoint& endpoint);
 
+  /// Connects and waits for it on the caller's thread; the listeners hear the outcome too. Not for the io
+  /// thread.
+  bool connectBlocking(const asio::ip::tcp::endpoint& endpoint);
+
   /// "tcp:127.0.0.1:12345", or "tcp:unconnected".
   std::string describe() const override;
   const char* typeName() const override { return "tcp"; }

@@ -98,7 +98,10 @@ TEST(VeskCalibration, FindsThePointThatBothCamerasSee) {
     return std::pair(0.3 + 0.1 * y, 0.1 - 0.05 * y);  // xLeft and xRight
   };
   const auto [left, right] = seenAt(0.5);
-  const Eigen::Vector3d point = calibration.triangulate(0.5, left, right);
+  double disparity = 0;
+  const Eigen::Vector3d point = calibration.triangulate(0.5, left, right, &disparity);
+  EXPECT_EQ(disparity, left - right);
+  EXPECT_LT((calibration.triangulate(0.5F, float(left), float(right)) - point).norm(), 0.01);
   EXPECT_NEAR(-(point.x() - 64.5 / 2) / point.y(), left, 1e-9);
   EXPECT_NEAR(-(point.x() + 64.5 / 2) / point.y(), right, 1e-9);
   EXPECT_NEAR(point.z() / point.y(), 0.5, 1e-9);

@@ -34,5 +34,35 @@ TEST(Bases, AgreeWithRodrigues) {
   }
 }
 
+TEST(Vectors, ReturnFromTheirMessages) {
+  Message::Vector vector;
+  Eigen::Vector3d point;
+  Vector_ToPB(&vector, Eigen::Vector3d(1, 2, 3));
+  Vector_FromPB(vector, &point);
+  EXPECT_EQ(point, Eigen::Vector3d(1, 2, 3));
+
+  Eigen::Vector2d pixel;
+  Vector_ToPB(&vector, Eigen::Vector2d(4, 5));
+  Vector_FromPB(vector, &pixel);
+  EXPECT_EQ(pixel, Eigen::Vector2d(4, 5));
+  EXPECT_EQ(vector.z(), 3) << "left as it was";
+
+  Eigen::Quaterniond rotation;
+  Quaternion_ToPB(&vector, Eigen::Quaterniond(0.5, -0.5, 0.25, 0.75));
+  EXPECT_EQ(vector.w(), 0.5F);
+  Quaternion_FromPB(vector, &rotation);
+  EXPECT_EQ(rotation.coeffs(), Eigen::Vector4d(-0.5, 0.25, 0.75, 0.5));
+
+  Eigen::Matrix3f matrix;
+  matrix << 1, 2, 3, 4, 5, 6, 7, 8, 9;
+  Message::Matrix single;
+  Matrix_ToPB(&single, matrix);
+  EXPECT_EQ(single.y_basis().x(), 2) << "columns are the basis vectors";
+  EXPECT_EQ(Matrix_FromPB(single), matrix);
+  Message::MatrixD wide;
+  Matrix_ToPB(&wide, matrix);
+  EXPECT_EQ(Matrix_FromPB(wide), matrix.cast<double>());
+}
+
 }  // namespace
 }  // namespace vesk::VeskCProtobuf

@@ -27,6 +27,7 @@ struct Everything {
   Eigen::Matrix<double, 2, 1> point = Eigen::Vector2d::Zero();
   Colour colour = Colour::Red;
   double wide = 0;
+  long double extended = 0;
   int reads = 0;
 
   void CountRead() { reads += text == "text" ? 1 : 100; }
@@ -71,6 +72,7 @@ const descriptor& get_descriptor<Everything>() {
       hook<&Everything::CountRead>(),
       field(&Everything::colour, 3),
       field(&Everything::wide, 40, "wide"),
+      field(&Everything::extended, 41),
   };
   return instance;
 }
@@ -180,6 +182,7 @@ TEST(Archive, ReturnsEveryKindOfField) {
   written.point = {4, 5};
   written.colour = Colour::Green;
   written.wide = -2.5;
+  written.extended = 0.1;
 
   const auto read = Read<Everything>(Written(written));
   EXPECT_TRUE(read.flag);
@@ -194,6 +197,7 @@ TEST(Archive, ReturnsEveryKindOfField) {
   EXPECT_EQ(read.point, written.point);
   EXPECT_EQ(read.colour, Colour::Green);
   EXPECT_EQ(read.wide, -2.5);
+  EXPECT_EQ(read.extended, 0.1);
   EXPECT_EQ(read.reads, 1);
 
   const std::string archive = Written(written);

@@ -240,6 +240,27 @@ TEST(Connection, RefusesToWaitOnTheIoThread) {
   });
 }
 
+TEST(Connection, ConnectsWhileTheCallerWaits) {
+  const auto context = startedContext();
+  const auto address =
+      *resolveTcpEndpoint(context, "127.0.0.1", static_cast<std::uint16_t>(20000 + getpid() % 10000));
+  Diary diary, clientDiary;
+  const auto client = std::make_shared<TCPAsioConnection>(context);
+  client->addConnectStatusListener(&clientDiary);
+  EXPECT_FALSE(client->connectBlocking(address));
+
+  const auto server = std::make_shared<TCPAsioServer>(context, address);
+  server->addListener(&diary);
+  server->start();
+  EXPECT_TRUE(client->connectBlocking(address));
+  EXPECT_FALSE(client->connectBlocking(address)) << "connected already";
+  EXPECT_TRUE(client->sendSync(1, std::string("hello")));
+  EXPECT_THAT(diary.first(2), ElementsAre("client", "1:hello"));
+  EXPECT_THAT(clientDiary.first(2), ElementsAre("failed", "connected"));
+  client->close();
+  server->stop();
+}
+
 TEST(Connection, ConnectsAgainWithItsRegistrations) {
   const auto context = startedContext();
   const auto address =
