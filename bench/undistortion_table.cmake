@@ -1,1 +1,1 @@
-vesk_benchmark(undistortion_table LIBRARIES vesk_tracking_runner)
+vesk_benchmark(undistortion_table LIBRARIES vesk_calibration)

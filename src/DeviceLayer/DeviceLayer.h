@@ -39,13 +39,12 @@ class DeviceLayer : public IDeviceLayer {
   void AddListener(DeviceUpdateListener* listener) override;
   void RemoveListener(DeviceUpdateListener* listener) override;
   bool RebootDevice(uint32_t id) override;
+  void OnDeviceChange() override { change_callback_(); }
 
   /// Empty when playback is ruled out.
   std::shared_ptr<fake::DeviceManager> getFakeDeviceManager() const { return fake_manager_; }
 
-  /// Queues a look at all devices; the listeners are told after each.
-  void OnDeviceChange() { change_callback_(); }
-  /// The same; waits until the listeners have been told. Not for the layer's own thread.
+  /// As `OnDeviceChange`, but waits until the listeners have been told. Not for the layer's own thread.
   void NotifyDeviceHasChanged();
 
  private:

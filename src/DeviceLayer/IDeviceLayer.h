@@ -42,6 +42,9 @@ class IDeviceLayer {
   /// Takes a camera out of service, restarts it if it can, and brings it back under its id. False for any
   /// other device.
   virtual bool RebootDevice(uint32_t id) = 0;
+
+  /// Queues a look at all devices; the listeners are told after it.
+  virtual void OnDeviceChange() = 0;
 };
 
 }  // namespace vesk

@@ -14,7 +14,7 @@
 #include "Metrics/StatsCounterSet.h"
 #include "Streaming/StreamPayloadEncoder.h"
 #include "log/Log.h"
-#include "transport/CloseOnExec.h"
+#include "platform/CloseOnExec.h"
 #include "utility/Json.h"
 
 namespace vesk {
@@ -41,8 +41,8 @@ namespace {
 namespace opcode = websocketpp::frame::opcode;
 using websocketpp::http::status_code::forbidden;
 
-constexpr int kMostPending = 4;            ///< messages of a kind that may wait for the server's thread
-constexpr size_t kMostUnsent = 4 << 20;    ///< bytes that a slow client may leave unread
+constexpr int kMostPending = 4;          ///< messages of a kind that may wait for the server's thread
+constexpr size_t kMostUnsent = 4 << 20;  ///< bytes that a slow client may leave unread
 constexpr size_t kMostUnreadAnswers = 16 << 20;
 constexpr float kLargestScaledSize = 200;  ///< pixels
 
@@ -92,7 +92,7 @@ std::string describe(const std::error_code& error) {
 
 template <typename Socket>
 std::error_code closeOnExec(Socket& socket) {
-  ykt::net::CloseOnExec command;
+  platform::CloseOnExec command;
   std::error_code error;
   return socket.io_control(command, error);
 }

@@ -6,7 +6,9 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
+#include "config/Settings.h"
 #include "utility/Value.h"
 
 namespace vesk {
@@ -42,6 +44,17 @@ class Config {
   std::optional<T> getOptional(std::string_view key) const {
     const std::lock_guard lock(valueMutex_);
     return root_.getOptional<T>(key);
+  }
+
+  /// A setting of `settings`; texts come as std::string.
+  template <typename T>
+  auto get(const settings::Setting<T>& setting) const {
+    using Result = std::conditional_t<std::is_same_v<T, const char*>, std::string, T>;
+    return get<Result>(setting.key, setting.fallback);
+  }
+  template <typename T>
+  std::optional<T> get(const settings::OptionalSetting<T>& setting) const {
+    return getOptional<T>(setting.key);
   }
 
   /// Changes a member. Without other changes it first picks up what others have written to the file.

@@ -6,7 +6,7 @@
 #include <string>
 #include <utility>
 
-#include "transport/CloseOnExec.h"
+#include "platform/CloseOnExec.h"
 
 namespace ykt::net {
 namespace {
@@ -24,7 +24,7 @@ template <class Stream>
 AsioConnection<Stream>::AsioConnection(std::shared_ptr<AsioContext> context, Stream stream)
     : context_(std::move(context)), stream_(std::move(stream)) {
   asio::error_code error;
-  CloseOnExec closeOnExec;
+  vesk::platform::CloseOnExec closeOnExec;
   stream_.io_control(closeOnExec, error);
   if (!error) adoptStream(error);
   if (error) stream_.close(error);  // the client has gone already
@@ -42,7 +42,7 @@ void AsioConnection<Stream>::openStream(const Protocol& protocol, asio::error_co
   state_ = State::Connecting;
   stream_.close(error);
   stream_.open(protocol, error);
-  CloseOnExec closeOnExec;
+  vesk::platform::CloseOnExec closeOnExec;
   if (!error) stream_.io_control(closeOnExec, error);
 }
 

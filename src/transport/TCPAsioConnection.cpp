@@ -1,6 +1,6 @@
 #include "transport/TCPAsioConnection.h"
 
-#include "transport/CloseOnExec.h"
+#include "platform/CloseOnExec.h"
 
 namespace ykt::net {
 
@@ -29,7 +29,7 @@ bool TCPAsioConnection::connectBlocking(const tcp::endpoint& endpoint) {
   tcp::socket socket = makeStream();
   asio::error_code error;
   socket.connect(endpoint, error);
-  CloseOnExec closeOnExec;
+  vesk::platform::CloseOnExec closeOnExec;
   if (!error) socket.io_control(closeOnExec, error);
 
   bool connected = false;

@@ -2,7 +2,7 @@
 
 #include <system_error>
 
-#include "transport/CloseOnExec.h"
+#include "platform/CloseOnExec.h"
 #include "transport/LocalSocketPaths.h"
 
 namespace ykt::net {
@@ -30,7 +30,7 @@ void removeStaleSocket(asio::io_context& io, const path& path) {
   if (!is_socket(path)) return;
   asio::error_code error;
   Socket probe(io, asio::local::stream_protocol());
-  CloseOnExec closeOnExec;
+  vesk::platform::CloseOnExec closeOnExec;
   probe.io_control(closeOnExec);
   probe.non_blocking(true);
   probe.connect(path.string(), error);
@@ -64,7 +64,7 @@ void LocalAsioServer::listenAt(Acceptor& acceptor, const path& path) const {
   removeStaleSocket(context_->ioContext(), path);
 
   acceptor.open();
-  CloseOnExec closeOnExec;
+  vesk::platform::CloseOnExec closeOnExec;
   acceptor.io_control(closeOnExec);
   asio::error_code error;
   acceptor.bind(path.string(), error);

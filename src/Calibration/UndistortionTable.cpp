@@ -1,4 +1,4 @@
-#include "TrackingRunner/UndistortionTable.h"
+#include "Calibration/UndistortionTable.h"
 
 #include <algorithm>
 #include <limits>

@@ -3,8 +3,8 @@
 #include "Calibration/FisheyeCalibration.h"
 #include "Calibration/FlatCalibration.h"
 #include "Calibration/KbRad4.h"
+#include "Calibration/UndistortionTable.h"
 #include "Calibration/VeskCalibration.h"
-#include "TrackingRunner/UndistortionTable.h"
 
 namespace vesk {
 namespace {

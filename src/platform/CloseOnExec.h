@@ -2,7 +2,7 @@
 
 #include <sys/ioctl.h>
 
-namespace ykt::net {
+namespace vesk::platform {
 
 /// The io control command that keeps a socket out of the programs that this process starts.
 struct CloseOnExec {
@@ -10,4 +10,4 @@ struct CloseOnExec {
   void* data() { return nullptr; }
 };
 
-}  // namespace ykt::net
+}  // namespace vesk::platform

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <cstdint>
+
+#include "VeskC/VeskC.h"
+
+/// Carries tracking results into another coordinate frame. A plain value, cheap to make for every frame.
+///
+/// The matrix is a rotation and a translation, perhaps with one scale for all axes. Points and velocities are
+/// scaled with it; rotations, normals and directions are only turned, widths stay.
+class HandTransform {
+ public:
+  /// Leaves everything where it is.
+  HandTransform();
+  explicit HandTransform(const Eigen::Matrix4f& transform);
+
+  void transformHands(VESK_HAND* hands, int32_t count) const;
+  void transformPose(VESK_VECTOR& position, VESK_QUATERNION& orientation) const;
+
+ private:
+  Eigen::Matrix4f transform_;
+  Eigen::Matrix3f rotation_;  ///< without the scale
+};

@@ -1,0 +1,110 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "DataStructures/CameraOrientation.h"
+#include "DataStructures/MaskConfig.h"
+#include "DataStructures/TrackingMode.h"
+#include "Evaluator/ClassifierThreshold.h"
+#include "Evaluator/IEvaluator.h"
+#include "fiducial_tracker/Tracker.h"
+
+namespace vesk {
+
+/// One of several models that run side by side on one camera. Clients see each as a device of its own.
+struct MultiModelEntry {
+  uint32_t virtual_device_id = 0;
+  uint32_t device_id = 0;  ///< of the camera
+  std::string model_name;  ///< of the archive
+  std::optional<bool> bone_length_correction;
+};
+
+}  // namespace vesk
+
+/// What a tracking runner can be asked to change. Its tracking thread applies the messages between two
+/// frames, in the order in which they were pushed. Never changed once pushed.
+namespace vesk::tracking_runner {
+
+class Message {
+ public:
+  enum Type : int32_t {
+    Stop = 0,
+    StopTracking = 1,
+    StartTracking = 2,
+    Reload = 3,
+    Orientation = 4,
+    ImageMask = 5,
+    ImagesOn = 6,
+    AutoexposureEnabled = 7,
+    EnableMultiModelMode = 8,
+    DisableMultiModelMode = 9,
+    Framerate = 10,
+    ISPEnabled = 11,
+    FiducialsDetected = 12,
+    ModelEvaluationPaused = 13,
+    FiducialTrackerState = 14,
+  };
+
+  virtual ~Message() = default;
+  virtual Type type() const = 0;
+};
+
+template <Message::Type T>
+class ControlMessage : public Message {
+ public:
+  Type type() const override { return T; }
+};
+
+/// A message that carries one value.
+template <Message::Type T, typename Value>
+class ValueMessage : public ControlMessage<T> {
+ public:
+  explicit ValueMessage(Value value) : value(std::move(value)) {}
+  const Value value;
+};
+
+using CameraOrientationMessage = ValueMessage<Message::Orientation, CameraOrientation>;
+using ImageMaskMessage = ValueMessage<Message::ImageMask, MaskConfig>;
+using ImagesOnMessage = ValueMessage<Message::ImagesOn, bool>;
+using AutoexposureEnabledMessage = ValueMessage<Message::AutoexposureEnabled, bool>;
+using FramerateMessage = ValueMessage<Message::Framerate, double>;
+using ISPEnabledMessage = ValueMessage<Message::ISPEnabled, bool>;
+using FiducialsDetectedMessage = ValueMessage<Message::FiducialsDetected, std::vector<qm::fiducial::Data>>;
+using ModelEvaluationPausedMessage = ValueMessage<Message::ModelEvaluationPaused, bool>;
+using FiducialTrackerStateMessage = ValueMessage<Message::FiducialTrackerState, bool>;
+
+/// Selects a model anew when something given here differs from what the runner has, or always when forced.
+class ReloadMessage : public ControlMessage<Message::Reload> {
+ public:
+  ReloadMessage(std::optional<TrackingMode> tracking_mode, std::optional<std::vector<std::string>> hints,
+                std::optional<std::string> model_preference, std::optional<ThresholdMap> thresholds)
+      : tracking_mode(tracking_mode),
+        hints(std::move(hints)),
+        model_preference(std::move(model_preference)),
+        thresholds(std::move(thresholds)) {}
+  explicit ReloadMessage(bool force) : force(force) {}
+
+  const std::optional<TrackingMode> tracking_mode;
+  const std::optional<std::vector<std::string>> hints;
+  const std::optional<std::string> model_preference;
+  const std::optional<ThresholdMap> thresholds;
+  const bool force = false;
+};
+
+class EnableMultiModelModeMessage : public ControlMessage<Message::EnableMultiModelMode> {
+ public:
+  EnableMultiModelModeMessage(std::vector<std::unique_ptr<IEvaluator>> evaluators,
+                              std::vector<MultiModelEntry> entries)
+      : evaluators(std::move(evaluators)), entries(std::move(entries)) {}
+
+  /// In the order of the entries. The tracking thread moves them out.
+  mutable std::vector<std::unique_ptr<IEvaluator>> evaluators;
+  const std::vector<MultiModelEntry> entries;
+};
+
+}  // namespace vesk::tracking_runner

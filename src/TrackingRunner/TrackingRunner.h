@@ -1,0 +1,190 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <opencv2/core/mat.hpp>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "Calibration/TransformSet.h"
+#include "Calibration/UndistortionTable.h"
+#include "Capture/CaptureDevice.h"
+#include "DataStructures/FrameInfo.h"
+#include "DataStructures/MaskConfig.h"
+#include "DataStructures/TrackingResult.h"
+#include "HandTracker/pipeline/HandTracker.h"
+#include "Model/IModelManager.h"
+#include "TrackingRunner/Messages.h"
+#include "config/Config.h"
+#include "recording/Recorder.h"
+
+namespace vesk {
+
+/// Tracks one device on threads of its own.
+///
+/// The core layer makes a runner for each device, starts it, and stops it when the device has gone; control
+/// requests may keep the stopped object a little longer. Everything but `start` and `stop` may be called from
+/// any thread. Nothing here waits for a frame, and only what says so waits for the device or the disk.
+class TrackingRunner {
+ public:
+  /// What the reports of a frame have in common.
+  struct Source {
+    std::shared_ptr<const Calibration> calibration;
+    TransformSet transforms;  ///< without the mount correction, which the runner doesn't know
+    std::string device_type;
+    TrackingMode tracking_mode = TrackingMode::Hmd;
+  };
+
+  /// What has changed when the status is reported.
+  enum class StatusReason : int32_t {
+    Ended = 0,
+    TrackingStopped = 1,  ///< also when the runner starts, idle
+    TrackingStarted = 2,
+    ModelSelected = 3,
+    OrientationChanged = 4,
+    ImageMaskChanged = 5,
+    ImagesSwitched = 6,
+    AutoExposureSwitched = 7,
+  };
+
+  /// Hears what the runner finds. Called on the runner's threads, without any of its locks, so it may ask the
+  /// runner; it must return at once and must not stop or destroy it.
+  class Listener {
+   public:
+    virtual ~Listener() = default;
+
+    /// `status` and `source` tell what it has become.
+    virtual void onStatusChanged(uint32_t device_id, StatusReason reason, const TrackingRunner& runner) = 0;
+    virtual void onTrackingEvent(uint32_t device_id, const TrackingResult& result, float device_frame_rate,
+                                 const Source& source) = 0;
+    /// The table and the calibration belong to this image.
+    virtual void onImageEvent(uint32_t device_id, const FrameInfo& info, const cv::Mat& image,
+                              const std::shared_ptr<const UndistortionTable>& undistortion,
+                              const std::shared_ptr<const Calibration>& calibration) = 0;
+    virtual void onIMUEvent(uint32_t device_id, const ImuSample& sample) = 0;
+    virtual void onFiducialsDetected(uint32_t device_id, const std::vector<qm::fiducial::Data>& markers,
+                                     const Source& source) = 0;
+    virtual void onDeviceTemperature(uint32_t device_id, const std::vector<float>& temperatures) = 0;
+
+    virtual void onVideoStreamError(uint32_t device_id) = 0;
+    virtual void onVideoStreamResumed(uint32_t device_id) = 0;
+    /// Video or motion data stay away for so long that the device should be restarted.
+    virtual void onBrokenDeviceDetected(uint32_t device_id) = 0;
+    /// Multi-model mode has begun or ended.
+    virtual void onDevicesChanged() = 0;
+    /// Tracking has ended because the device has closed. It may be back already, looking unchanged.
+    virtual void onDeviceClosed(uint32_t device_id) = 0;
+  };
+
+  /// Makes what a runner works with. Tests make something simpler.
+  class ResourceCreator {
+   public:
+    virtual ~ResourceCreator() = default;
+    virtual std::shared_ptr<HandTracker> createHandTracker(const std::shared_ptr<CaptureDevice>& device,
+                                                           std::function<void(float)> exposure_step,
+                                                           TrackingMode mode, const Config& config);
+    /// Empty when the model can't run.
+    virtual std::unique_ptr<IEvaluator> createEvaluator(const std::shared_ptr<const Calibration>& calibration,
+                                                        const ModelInfo& model,
+                                                        const ThresholdMap& thresholds,
+                                                        std::optional<bool> bone_length_correction);
+    virtual std::unique_ptr<IModelManager> createModelManager();
+    /// The models of one archive. Throws when there is none at the path.
+    virtual std::unique_ptr<IModelManager> createSpecificModelManager(const std::string& path);
+  };
+
+  /// What the device said of itself when the runner was made.
+  struct Device {
+    std::string serial_number;
+    std::string type;
+    std::string firmware_version;
+    ImageResolution image_size;
+    uint8_t camera_count = 0;
+    std::optional<uint8_t> usb_speed;
+  };
+
+  struct Status {
+    TrackingMode tracking_mode = TrackingMode::Hmd;
+    CameraOrientation camera_orientation = CameraOrientation::FixedNormal;
+    MaskConfig image_mask;
+    bool images_on = true;
+    bool tracking = false;
+    bool auto_exposure_enabled = false;
+    std::optional<std::string> error;  ///< why tracking has ended
+  };
+
+  /// Throws what the device or the creator throws. `config` and `listener` must outlive the runner.
+  TrackingRunner(const Config& config, Listener& listener, uint32_t device_id,
+                 std::shared_ptr<CaptureDevice> device, CameraOrientation orientation, const MaskConfig& mask,
+                 std::shared_ptr<ResourceCreator> resources);
+  ~TrackingRunner();
+  TrackingRunner(const TrackingRunner&) = delete;
+  TrackingRunner& operator=(const TrackingRunner&) = delete;
+
+  /// Begins idle: tracking starts with a message. Throws when called again.
+  void start();
+  /// Ends the runner and waits for its threads. Not for those threads.
+  void stop();
+
+  void pushMessage(std::shared_ptr<const tracking_runner::Message> message);
+
+  const std::shared_ptr<CaptureDevice>& captureDevice() const { return device_; }
+  const Device& device() const { return description_; }
+  Status status() const;
+  /// The runner's calibration and transforms, with the device's transform as it is now.
+  Source source() const;
+
+  // Requests. The settings are applied a little later and read back as they were last seen at the device.
+  bool setExposure(uint64_t exposure, bool force);
+  uint64_t getExposure() const;
+  bool setGain(double gain);
+  double getGain() const;
+  bool setLedPulseWidth(uint64_t width);
+  uint64_t getLedPulseWidth() const;
+  /// False when the device has no such rate.
+  bool setFramerate(double fps);
+  double getFramerate() const;
+
+  bool setImmersed(bool immersed);
+  /// `transform` places the device, seen from `origin`. Throws when the device can't be placed.
+  bool setDeviceTransform(const Eigen::Matrix4f& transform, CoordinateFrame origin);
+  bool unsetDeviceTransform();
+  void setClassifierThresholds(double init, double kill);
+  ModelScores getModelScores() const;
+
+  /// Prefers that model from now on.
+  bool setModel(const std::string& name);
+  std::vector<std::string> getRequestedHints() const;
+  std::vector<std::string> getActiveHints() const;
+  std::vector<ModelInfo> getActiveModels() const;
+  /// The device's calibration as it is now.
+  std::shared_ptr<const Calibration> getCalibration() const;
+
+  /// These three wait for the disk. They throw when a recording runs already, or none.
+  void startRecording(const RecordingSettings& settings, bool pause_tracking);
+  std::vector<RecordingResult> stopRecording();
+  bool isRecording() const;
+
+  /// Loads the models, which takes a while. Throws when one can't run on this device.
+  void enableMultiModel(const std::vector<MultiModelEntry>& entries);
+  void disableMultiModel();
+
+ private:
+  const std::shared_ptr<CaptureDevice> device_;
+  const Device description_;
+};
+
+using TrackingRunnerFactory = std::function<std::unique_ptr<TrackingRunner>(
+    const Config& config, TrackingRunner::Listener& listener, uint32_t device_id,
+    const std::shared_ptr<CaptureDevice>& device, CameraOrientation orientation, const MaskConfig& mask)>;
+
+/// The factory of the service: a runner with the default `ResourceCreator`.
+std::unique_ptr<TrackingRunner> makeTrackingRunner(const Config& config, TrackingRunner::Listener& listener,
+                                                   uint32_t device_id,
+                                                   const std::shared_ptr<CaptureDevice>& device,
+                                                   CameraOrientation orientation, const MaskConfig& mask);
+
+}  // namespace vesk

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "VeskC/VeskC.h"
+#include "VeskC/shared/VeskDevice.h"
+#include "utility/Value.h"
+
+namespace vesk {
+
+class VeskSession;
+
+/// A connection of an application to the tracking service.
+///
+/// Exists from `VeskCreateConnection` until the last call that uses it after `VeskDestroyConnection` has
+/// ended; always owned by a shared pointer. One thread at a time polls; everything else may be called from
+/// any thread. A null device is the primary one. Failures are thrown as `api_exception`; without a session
+/// that is `eVeskRS_NotConnected`.
+class VeskConnection : public std::enable_shared_from_this<VeskConnection> {
+ public:
+  /// Reads the settings and connects nothing. `config` are the application's own settings, which win over the
+  /// file's.
+  VeskConnection(const Value& config, uint32_t flags, uint32_t tracking_origin);
+  /// Closes.
+  ~VeskConnection();
+
+  /// Lets the following polls connect.
+  void OpenConnection();
+  /// Waits for a poll that is running.
+  void CloseConnection();
+  /// Waits up to so many milliseconds for an event; false when there was none. Throws
+  /// `eVeskRS_ConcurrentPoll` while another thread polls.
+  bool Poll(int64_t timeout, VESK_CONNECTION_MESSAGE* message);
+  eVeskConnectionStatus GetConnectionStatus() const;
+  eVeskRS GetVersion(eVeskVersionPart part, VESK_VERSION* version) const;
+
+  eVeskRS SetMetadata(const std::string& metadata);
+  /// Null goes back to the library's own.
+  void SetAllocator(const VESK_ALLOCATOR* allocator);
+
+  // Devices
+  eVeskRS GetDeviceList(VESK_DEVICE_REF* devices, uint32_t* count) const;
+  /// With a reference for the caller; null without a session.
+  VeskDevice* FindDevice(uint32_t device_id) const;
+  void GetDeviceFrameRate(const VeskDevice* device, float* frame_rate) const;
+  /// False when none are known. The values stay until the next call for the same device.
+  bool GetDeviceTemperatures(const VeskDevice* device, const float** temperatures, int32_t* count);
+  eVeskRS SubscribeEvents(const std::string& serial);
+  eVeskRS UnsubscribeEvents(const std::string& serial);
+  eVeskRS SetPrimaryDevice(const std::string& serial, bool unsubscribe_others);
+
+  // Calibration
+  void CameraMatrix(const VeskDevice* device, uint8_t camera, float* dest) const;
+  void DistortionCoeffs(const VeskDevice* device, uint8_t camera, float* dest) const;
+  void ExtrinsicCameraMatrix(const VeskDevice* device, uint8_t camera, float* dest) const;
+  void ScaleOffsetMatrix(const VeskDevice* device, uint8_t camera, float* dest) const;
+  VESK_VECTOR PixelToRectilinear(const VeskDevice* device, uint8_t camera, VESK_VECTOR pixel) const;
+  VESK_VECTOR RectilinearToPixel(const VeskDevice* device, uint8_t camera, VESK_VECTOR ray) const;
+  /// False without a calibration. The text stays until the next call.
+  bool GetRawCalibration(const VeskDevice* device, const char** json);
+  eVeskRS GetPointMappingSize(uint64_t* size) const;
+  eVeskRS GetPointMapping(VESK_POINT_MAPPING* buffer, uint64_t* size) const;
+
+  // Requests
+  /// With `remember`, later sessions ask for the flags again.
+  void SetPolicyFlags(const VeskDevice* device, uint64_t set, uint64_t clear, bool remember);
+  void GetTrackingMode(const VeskDevice* device);
+  void SetPause(bool pause);
+  void SetClassifierThresholds(const VeskDevice* device, float init, float kill);
+  /// A null pointer ends the list.
+  void SetDeviceHints(const VeskDevice* device, const char* const* hints);
+  /// These two return the request's id.
+  uint32_t RequestConfigValue(const char* key);
+  uint32_t SaveConfigValue(const char* key, const VESK_VARIANT& value);
+  void TelemetryProfiling(const VESK_TELEMETRY_DATA& data);
+
+  // Frames at any time
+  uint64_t GetFrameSize(const VeskDevice* device, int64_t time) const;
+  void InterpolateFrame(const VeskDevice* device, int64_t time, VESK_TRACKING_EVENT* event,
+                        uint64_t size) const;
+  void InterpolateFrameFromTime(const VeskDevice* device, int64_t time, int64_t source_time,
+                                VESK_TRACKING_EVENT* event, uint64_t size) const;
+};
+
+}  // namespace vesk

@@ -1,0 +1,128 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "Calibration/MountCorrection.h"
+#include "DeviceLayer/IDeviceLayer.h"
+#include "TrackingRunner/TrackingRunner.h"
+#include "config/Config.h"
+#include "core_layer/events/ICoreLayer.h"
+#include "events/EventQueue.h"
+#include "events/ServiceStatusObserver.h"
+
+namespace vesk {
+
+/// One of the models to run side by side.
+struct ModelCandidate {
+  std::string model_name;  ///< of the archive
+  std::optional<bool> bone_length_correction;
+};
+
+/// Tracks every device that the device layer has, each with a runner.
+///
+/// The service has one, between its device layer and its client layer, and stops it after the latter. The
+/// client layer talks to it through two queues; the control channel calls the operations below, from any
+/// thread. None of them waits for a frame or for a firmware update. They throw std::runtime_error with a text
+/// for the user.
+class CoreLayer final : public ICoreLayer,
+                        private TrackingRunner::Listener,
+                        private DeviceUpdateListener,
+                        private ICoreEventInHandler {
+ public:
+  /// All that is given must outlive the layer. `observer` may be null.
+  CoreLayer(Config& config, IDeviceLayer& devices, ServiceStatusObserver* observer,
+            TrackingRunnerFactory make_runner = makeTrackingRunner);
+  /// Stops.
+  ~CoreLayer() override;
+
+  void Start();
+  void Stop();
+  /// Whether the layer has given up after repeated errors; it then no longer answers the client layer.
+  bool hasFailed() const { return failed_; }
+
+  std::shared_ptr<const CoreEventOut> PopOutputEvent(std::chrono::milliseconds timeout) override;
+  void PushInputEvent(std::shared_ptr<const CoreEventIn> event) override;
+
+  // Devices
+  bool HasDevice(uint32_t device_id) const;
+  /// The first one, if any.
+  std::optional<uint32_t> GetDefaultDeviceId() const;
+  /// Empty without a calibration, and for an unknown device.
+  std::shared_ptr<const Calibration> GetCalibration(uint32_t device_id) const;
+
+  // Models and hints. The getters answer nothing for an unknown device.
+  std::vector<std::string> GetActiveHints(uint32_t device_id) const;
+  std::vector<std::string> GetRequestedHints(uint32_t device_id) const;
+  std::vector<ModelInfo> GetActiveModels(uint32_t device_id) const;
+  /// The installed models that fit the device, the best first. Reads them all, which takes a while.
+  std::vector<ModelInfo> GetCandidateModels(uint32_t device_id, std::optional<TrackingMode> mode) const;
+  std::optional<ModelScores> GetModelScores(uint32_t device_id) const;
+  bool SetModel(uint32_t device_id, const std::string& model_name);
+  void SetClassifierThresholds(uint32_t device_id, double init, double kill);
+
+  // Camera settings. Nothing, or false, for an unknown device.
+  std::optional<uint64_t> GetExposure(uint32_t device_id) const;
+  bool SetExposure(uint32_t device_id, uint64_t exposure, bool force);
+  std::optional<double> GetGain(uint32_t device_id) const;
+  bool SetGain(uint32_t device_id, double gain);
+  std::optional<uint64_t> GetLedPulseWidth(uint32_t device_id) const;
+  bool SetLedPulseWidth(uint32_t device_id, uint64_t width);
+  std::optional<double> GetFramerate(uint32_t device_id) const;
+  bool SetFramerate(uint32_t device_id, double fps);
+
+  // Where devices are mounted
+  bool SetImmersed(uint32_t device_id, bool immersed);
+  bool SetDeviceTransform(uint32_t device_id, const Eigen::Matrix4f& transform, CoordinateFrame origin);
+  bool UnsetDeviceTransform(uint32_t device_id);
+  MountCorrection GetMountCorrection() const;
+  /// Takes over what the correction sets, and saves it.
+  void SetMountCorrection(const MountCorrection& correction);
+  /// The identity for all devices and modes but the one that is corrected.
+  Matrix4 GetMountCorrectionTransform(const std::shared_ptr<const Calibration>& calibration,
+                                      const std::string& device_type, TrackingMode mode) const;
+
+  // Recordings of the camera. These wait for the disk.
+  bool IsRecording(uint32_t device_id) const;
+  void StartRecording(uint32_t device_id, const RecordingSettings& settings, bool pause_tracking);
+  std::vector<RecordingResult> StopRecording(uint32_t device_id);
+
+  /// Runs at least two models side by side on one device; clients see each as a device of its own. Loads the
+  /// models, which takes a while.
+  void EnableMultiModel(uint32_t device_id, const std::vector<ModelCandidate>& models);
+  void DisableMultiModel();
+
+ private:
+  void onStatusChanged(uint32_t device_id, TrackingRunner::StatusReason reason,
+                       const TrackingRunner& runner) override;
+  void onTrackingEvent(uint32_t device_id, const TrackingResult& result, float device_frame_rate,
+                       const TrackingRunner::Source& source) override;
+  void onImageEvent(uint32_t device_id, const FrameInfo& info, const cv::Mat& image,
+                    const std::shared_ptr<const UndistortionTable>& undistortion,
+                    const std::shared_ptr<const Calibration>& calibration) override;
+  void onIMUEvent(uint32_t device_id, const ImuSample& sample) override;
+  void onFiducialsDetected(uint32_t device_id, const std::vector<qm::fiducial::Data>& markers,
+                           const TrackingRunner::Source& source) override;
+  void onDeviceTemperature(uint32_t device_id, const std::vector<float>& temperatures) override;
+  void onVideoStreamError(uint32_t device_id) override;
+  void onVideoStreamResumed(uint32_t device_id) override;
+  void onBrokenDeviceDetected(uint32_t device_id) override;
+  void onDevicesChanged() override;
+  void onDeviceClosed(uint32_t device_id) override;
+
+  void DevicesUpdated() override;
+
+  void process(const ClassifierThresholdsCoreEvent& event) override;
+  void process(const AggregateHintsUpdate& event) override;
+  void process(const ConfigureTracking& event) override;
+  void process(const StopTracking& event) override;
+  void process(const StartTracking& event) override;
+
+  std::atomic<bool> failed_ = false;
+};
+
+}  // namespace vesk

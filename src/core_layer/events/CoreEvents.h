@@ -1,0 +1,190 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "DataStructures/CameraOrientation.h"
+#include "DataStructures/MaskConfig.h"
+#include "DataStructures/TrackingMode.h"
+#include "core_layer/events/DeviceInfo.h"
+#include "core_layer/events/Payloads.h"
+#include "events/EventQueue.h"
+#include "events/Visitable.h"
+
+/// What the client layer and the core layer tell one another. Complete when queued, never changed afterwards.
+namespace vesk {
+
+// ---- Requests to the core layer ----
+
+struct ClassifierThresholdsCoreEvent;
+struct AggregateHintsUpdate;
+struct ConfigureTracking;
+struct StopTracking;
+struct StartTracking;
+
+class ICoreEventInHandler {
+ public:
+  virtual ~ICoreEventInHandler() = default;
+  virtual void process(const ClassifierThresholdsCoreEvent& event) = 0;
+  virtual void process(const AggregateHintsUpdate& event) = 0;
+  virtual void process(const ConfigureTracking& event) = 0;
+  virtual void process(const StopTracking& event) = 0;
+  virtual void process(const StartTracking& event) = 0;
+};
+
+class CoreEventIn : public Event {
+ public:
+  explicit CoreEventIn(uint32_t device_id) : device_id(device_id) {}
+  virtual void accept(ICoreEventInHandler& handler) const = 0;
+
+  uint32_t device_id;
+};
+
+template <typename Self>
+using CoreRequest = Visitable<Self, CoreEventIn, ICoreEventInHandler>;
+
+struct StartTracking final : CoreRequest<StartTracking> {
+  using Visitable::Visitable;
+};
+
+struct StopTracking final : CoreRequest<StopTracking> {
+  using Visitable::Visitable;
+};
+
+/// Changes what is set and leaves the rest.
+struct ConfigureTracking final : CoreRequest<ConfigureTracking> {
+  using Visitable::Visitable;
+
+  std::optional<TrackingMode> tracking_mode;
+  std::optional<CameraOrientation> camera_orientation;
+  std::optional<bool> images_on;
+  std::optional<MaskConfig> image_mask;
+  std::optional<bool> auto_exposure_enabled;
+  std::optional<bool> frame_subtraction;
+  std::optional<double> frame_rate;
+  std::optional<bool> isp_enabled;
+  std::optional<std::string> model_preference;
+  std::optional<bool> model_evaluation_paused;
+  std::optional<bool> fiducial_tracking;
+};
+
+struct AggregateHintsUpdate final : CoreRequest<AggregateHintsUpdate> {
+  AggregateHintsUpdate(uint32_t device_id, std::vector<std::string> hints)
+      : Visitable(device_id), hints(std::move(hints)) {}
+
+  std::vector<std::string> hints;  ///< of all clients of the device
+};
+
+struct ClassifierThresholdsCoreEvent final : CoreRequest<ClassifierThresholdsCoreEvent> {
+  ClassifierThresholdsCoreEvent(uint32_t device_id, float init_threshold, float kill_threshold)
+      : Visitable(device_id), init_threshold(init_threshold), kill_threshold(kill_threshold) {}
+
+  float init_threshold;
+  float kill_threshold;
+};
+
+// ---- Reports of the core layer ----
+
+struct DeviceTemperatureEvent;
+struct CoreHeadPoseEvent;
+struct CoreFiducialEvent;
+struct FramerateUpdate;
+struct TrackingStatus;
+struct CoreDeviceList;
+struct CoreIMUEvent;
+struct CoreImageEvent;
+struct CoreTrackingEvent;
+struct CoreCalibEvent;
+
+class ICoreEventOutHandler {
+ public:
+  virtual ~ICoreEventOutHandler() = default;
+  virtual void process(const DeviceTemperatureEvent& event) = 0;
+  virtual void process(const CoreHeadPoseEvent& event) = 0;
+  virtual void process(const CoreFiducialEvent& event) = 0;
+  virtual void process(const FramerateUpdate& event) = 0;
+  virtual void process(const TrackingStatus& event) = 0;
+  virtual void process(const CoreDeviceList& event) = 0;
+  virtual void process(const CoreIMUEvent& event) = 0;
+  virtual void process(const CoreImageEvent& event) = 0;
+  virtual void process(const CoreTrackingEvent& event) = 0;
+  virtual void process(const CoreCalibEvent& event) = 0;
+};
+
+class CoreEventOut : public Event {
+ public:
+  virtual void accept(ICoreEventOutHandler& handler) const = 0;
+};
+
+template <typename Self>
+using CoreReport = Visitable<Self, CoreEventOut, ICoreEventOutHandler>;
+
+/// The state of a device's tracking, whenever it has changed.
+struct TrackingStatus final : CoreReport<TrackingStatus> {
+  uint32_t device_id = 0;
+  TrackingMode tracking_mode = TrackingMode::Hmd;
+  CameraOrientation camera_orientation = CameraOrientation::FixedNormal;
+  MaskConfig image_mask;
+  bool images_on = false;
+  bool tracking = false;
+  bool auto_exposure_enabled = false;
+  std::optional<std::string> error;  ///< why tracking has ended
+};
+
+/// All devices that there are.
+struct CoreDeviceList final : CoreReport<CoreDeviceList> {
+  explicit CoreDeviceList(std::vector<DeviceInfo> devices) : devices(std::move(devices)) {}
+  std::vector<DeviceInfo> devices;
+};
+
+struct CoreTrackingEvent final : CoreReport<CoreTrackingEvent> {
+  explicit CoreTrackingEvent(const TrackingEvent& event) : tracking_event(event) {}
+  std::chrono::nanoseconds remainingValidity() const override { return tracking_event.remainingValidity(); }
+  TrackingEvent tracking_event;
+};
+
+struct CoreImageEvent final : CoreReport<CoreImageEvent> {
+  explicit CoreImageEvent(ImageEvent event) : image_event(std::move(event)) {}
+  std::chrono::nanoseconds remainingValidity() const override { return image_event.remainingValidity(); }
+  ImageEvent image_event;
+};
+
+struct CoreIMUEvent final : CoreReport<CoreIMUEvent> {
+  explicit CoreIMUEvent(const IMUEvent& event) : imu_event(event) {}
+  std::chrono::nanoseconds remainingValidity() const override { return imu_event.remainingValidity(); }
+  IMUEvent imu_event;
+};
+
+struct CoreCalibEvent final : CoreReport<CoreCalibEvent> {
+  explicit CoreCalibEvent(CalibEvent event) : calibration_event(std::move(event)) {}
+  CalibEvent calibration_event;
+};
+
+/// Waits as long as it takes: markers are rare, and the client layer lets stale ones run out.
+struct CoreFiducialEvent final : CoreReport<CoreFiducialEvent> {
+  explicit CoreFiducialEvent(FiducialEvent event) : fiducial_event(std::move(event)) {}
+  FiducialEvent fiducial_event;
+};
+
+struct CoreHeadPoseEvent final : CoreReport<CoreHeadPoseEvent> {
+  explicit CoreHeadPoseEvent(const HeadPoseEvent& event) : head_pose_event(event) {}
+  HeadPoseEvent head_pose_event;
+};
+
+struct FramerateUpdate final : CoreReport<FramerateUpdate> {
+  FramerateUpdate(uint32_t device_id, double frame_rate) : device_id(device_id), frame_rate(frame_rate) {}
+  uint32_t device_id;
+  double frame_rate;  ///< that the device has accepted
+};
+
+struct DeviceTemperatureEvent final : CoreReport<DeviceTemperatureEvent> {
+  DeviceTemperatureEvent(uint32_t device_id, std::vector<float> temperatures)
+      : device_id(device_id), temperatures(std::move(temperatures)) {}
+  uint32_t device_id;
+  std::vector<float> temperatures;  ///< one per sensor
+};
+
+}  // namespace vesk
