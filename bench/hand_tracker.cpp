@@ -17,7 +17,7 @@ constexpr int kWidth = 512, kHeight = 512;  // of one of two images
 void process(benchmark::State& state) {
   const auto tracker = HandTracker::create(
       std::make_shared<PlainCamera>(), TrackingMode::Hmd, [](float) {}, Config(""));
-  const PoseData pose = poseOf(ScriptedHand{{-100, 200, 0}}, ScriptedHand{{100, 200, 0}});
+  const PoseData pose = poseOf(ScriptedHand{1, 0, {-100, 200, 0}}, ScriptedHand{1, 0, {100, 200, 0}});
   tracker->set_evaluator(std::make_unique<ScriptedEvaluator>([&] { return EvaluatorOutput{pose, {}, {}}; }));
   const HandTracker::Frames frames{std::make_shared<ImageFrame>(cv::Mat::zeros(2 * kHeight, kWidth, CV_8U))};
   FrameInfo info;
