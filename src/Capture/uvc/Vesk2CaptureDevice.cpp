@@ -6,7 +6,7 @@
 #include <stdexcept>
 #include <utility>
 
-#include "Capture/uvc/Notify.h"
+#include "Streaming/Notify.h"
 #include "config/Config.h"
 #include "log/Log.h"
 #include "resource_manager/ResourceManager.h"
