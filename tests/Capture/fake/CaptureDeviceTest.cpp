@@ -109,6 +109,19 @@ TEST_F(PlaybackTest, KeepsThePaceOfTheRecording) {
   }
 }
 
+TEST(Pacer, MakesUpForLateDeliveries) {
+  using std::chrono::milliseconds;
+  const auto start = std::chrono::steady_clock::now();
+  Pacer pacer;
+  for (int i = 0; i <= 20; ++i) {
+    pacer.wait(milliseconds(10));
+    if (i % 4 == 3) std::this_thread::sleep_for(milliseconds(15));  // 5 late, each time
+  }
+  const auto elapsed = std::chrono::steady_clock::now() - start;
+  EXPECT_GE(elapsed, milliseconds(200));
+  EXPECT_LT(elapsed, milliseconds(220));
+}
+
 TEST_F(PlaybackTest, ReadsTheIlluminationOutOfTheImages) {
   RecordingHeader header = MakeHeader();
   qm::BinRecordingFormat file(folder / "b.bin", header);
