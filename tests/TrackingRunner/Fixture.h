@@ -70,6 +70,7 @@ class DiaryCamera : public PlainCamera {
   bool is_open() const override { return open; }
   std::shared_ptr<ImageFrame> read() override {
     std::this_thread::sleep_for(1ms);
+    if (silent) return nullptr;
     return on_read ? on_read() : frame(false);
   }
   static std::shared_ptr<ImageFrame> frame(bool dark) {
@@ -114,6 +115,7 @@ class DiaryCamera : public PlainCamera {
   std::optional<ImuSample> get_imu_sample() override { return on_motion(); }
 
   std::atomic<bool> open = true;
+  std::atomic<bool> silent = false;
   std::shared_ptr<Calibration> calibration = std::make_shared<qm::KbRad4>(std::vector<qm::KbRad4Camera>(2));
   // Set before the runner starts.
   std::function<std::shared_ptr<ImageFrame>()> on_read;
@@ -156,6 +158,11 @@ class DiaryHandTracker : public HandTracker {
   std::vector<TrackingResult> process(const FrameInfo& info, const Frames& frames,
                                       const std::shared_ptr<const Calibration>& calibration) override {
     if (calibration) diary_.write("calibration");
+    ++runs;
+    if (errors > 0) {
+      --errors;
+      throw std::runtime_error("no luck");
+    }
     if (on_process) on_process(frames);
     std::vector<TrackingResult> results(multi_model_.empty() ? 1 : multi_model_.size());
     for (TrackingResult& result : results) {
@@ -194,6 +201,8 @@ class DiaryHandTracker : public HandTracker {
   void set_model_evaluation_paused(bool paused) override { diary_.write(fmt::format("paused {}", paused)); }
 
   std::function<void(const Frames&)> on_process;  ///< set before tracking starts
+  std::atomic<int> runs = 0;
+  std::atomic<int> errors = 0;  ///< so many runs will fail
   std::atomic<uint32_t> hands = 1;
   std::atomic<FrameSubtractionState> subtraction = FrameSubtractionState::Off;
 
@@ -302,6 +311,10 @@ class TrackingRunnerTest : public testing::Test {
     runner->start();
   }
 
+  void reload(std::optional<TrackingMode> mode, std::optional<std::vector<std::string>> hints,
+              std::optional<std::string> preference) {
+    push<ReloadMessage>(mode, hints, preference, std::optional<ThresholdMap>());
+  }
   template <typename M, typename... Args>
   void push(Args&&... args) {
     runner->pushMessage(std::make_shared<M>(std::forward<Args>(args)...));

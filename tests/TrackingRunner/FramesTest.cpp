@@ -54,23 +54,21 @@ TEST_F(TrackingRunnerTest, ReportsTheImageThatTheHandsWereFoundIn) {
   runner = std::make_unique<TrackingRunner>(config, images, 7, camera, CameraOrientation::FixedNormal,
                                             MaskConfig(), resources);
   runner->start();
-  track();
-  ASSERT_TRUE(diary.has("7 hands", 5));
+  push<ControlMessage<Message::StartTracking>>();
+  EXPECT_TRUE(diary.has("7 hands", 5));
   runner.reset();
   EXPECT_GE(images.images, 4);
 }
 
 TEST_F(TrackingRunnerTest, LooksAtFewFramesWhileNobodyIsThere) {
-  std::atomic<int> runs = 0;
   hands.hands = 0;
-  hands.on_process = [&](const HandTracker::Frames&) { ++runs; };
   start({{"low_power", Value::Hash{{"inactive_time_ms", 100}, {"reduced_model_fps", 5}}}});
   track();
   std::this_thread::sleep_for(150ms);
-  runs = 0;
+  hands.runs = 0;
   std::this_thread::sleep_for(500ms);
-  EXPECT_GE(runs, 3);
-  EXPECT_LE(runs, 9) << "at most three frames, each looked at three times";
+  EXPECT_GE(hands.runs, 3);
+  EXPECT_LE(hands.runs, 9) << "at most three frames, each looked at three times";
 
   hands.hands = 1;
   diary.clear();

@@ -25,21 +25,15 @@ TEST_F(TrackingRunnerTest, StartsIdleTracksWhenAskedAndStops) {
 }
 
 TEST_F(TrackingRunnerTest, TriesAgainAfterErrorsButNotForEver) {
-  std::atomic<int> errors = 3;
-  std::atomic<int> calls = 0;
-  hands.on_process = [&](const HandTracker::Frames&) {
-    ++calls;
-    if (errors-- > 0) throw std::runtime_error("no luck");
-  };
+  hands.errors = 3;
   start();
   track();
   ASSERT_TRUE(diary.has("7 hands"));
   EXPECT_EQ(diary.countOf("7 ended"), 0);
 
-  errors = 1000;
-  calls = 0;
+  hands.errors = 1000;
   EXPECT_TRUE(diary.has("7 ended"));
-  EXPECT_EQ(calls, 11);
+  EXPECT_EQ(hands.errors, 1000 - 11);
   EXPECT_EQ(runner->status().error, "tracker stopped by exception");
   EXPECT_FALSE(runner->status().tracking);
 }
@@ -48,11 +42,12 @@ TEST_F(TrackingRunnerTest, EndsWhenTheDeviceCloses) {
   for (const bool after_frames : {false, true}) {
     SCOPED_TRACE(after_frames);
     diary.clear();
+    camera->silent = !after_frames;
     camera->open = after_frames;
-    camera->on_read = [this] { return camera->open ? DiaryCamera::frame(false) : nullptr; };
     start();
     push<ControlMessage<Message::StartTracking>>();
     EXPECT_TRUE(!after_frames || diary.has("7 hands"));
+    camera->silent = true;
     camera->open = false;
     EXPECT_TRUE(diary.has("7 ended"));
     EXPECT_TRUE(diary.has("7 closed"));
@@ -61,16 +56,14 @@ TEST_F(TrackingRunnerTest, EndsWhenTheDeviceCloses) {
 }
 
 TEST_F(TrackingRunnerTest, TellsWhenFramesStayAway) {
-  std::atomic<bool> silent = false;
-  camera->on_read = [&] { return silent ? nullptr : DiaryCamera::frame(false); };
   start({{"no_video_device_reboot_timeout", 50}});
   track();
   EXPECT_TRUE(diary.has("7 video"));
   for (int gap = 1; gap <= 2; ++gap) {
-    silent = true;
+    camera->silent = true;
     EXPECT_TRUE(diary.has("7 video error", gap));
     std::this_thread::sleep_for(80ms);
-    silent = false;
+    camera->silent = false;
     EXPECT_TRUE(diary.has("7 video", 1 + gap));
   }
   EXPECT_EQ(diary.countOf("7 broken"), 1);

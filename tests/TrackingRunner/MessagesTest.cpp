@@ -36,7 +36,7 @@ TEST_F(TrackingRunnerTest, AppliesChangesBetweenFramesAndReportsThem) {
   // What is so already changes nothing; the last message tells when the others have been applied.
   push<CameraOrientationMessage>(CameraOrientation::FixedInverted);
   push<ImageMaskMessage>(MaskConfig{0.1f, 0, 0, 0, 5});
-  push<ReloadMessage>(TrackingMode::Desktop, std::vector<std::string>(), std::nullopt, std::nullopt);
+  reload(TrackingMode::Desktop, std::vector<std::string>(), std::nullopt);
   push<ControlMessage<Message::StartTracking>>();
   push<ImagesOnMessage>(false);
   EXPECT_TRUE(diary.has("7 images"));

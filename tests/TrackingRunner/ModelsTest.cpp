@@ -46,7 +46,7 @@ TEST_F(ModelSelectionTest, SwitchesWhileFramesGoOn) {
   EXPECT_EQ(activeModel(), "first");
 
   const std::vector<std::string> hints{"fast_hand_motion", "no such hint"};
-  push<ReloadMessage>(TrackingMode::Hmd, hints, "8", std::nullopt);
+  reload(TrackingMode::Hmd, hints, "8");
   EXPECT_TRUE(diary.has("7 model"));
   EXPECT_EQ(activeModel(), "second");
   EXPECT_EQ(runner->status().tracking_mode, TrackingMode::Hmd);
@@ -83,7 +83,7 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   push<ReloadMessage>(true);
   EXPECT_TRUE(diary.has("attributes 60"));
   diary.clear();
-  push<ReloadMessage>(std::nullopt, std::vector<std::string>{"fast_hand_motion"}, std::nullopt, std::nullopt);
+  reload(std::nullopt, std::vector<std::string>{"fast_hand_motion"}, std::nullopt);
   EXPECT_TRUE(diary.has("attributes 90")) << "a hint weighs more";
 }
 
