@@ -74,7 +74,7 @@ TEST_F(TrackingRunnerTest, AnIdleRunnerAppliesEachMessageAtOnce) {
 TEST_F(TrackingRunnerTest, RunsSeveralModelsSideBySide) {
   start();
   const std::vector<MultiModelEntry> entries{{21, 7, "own", {}}, {22, 7, "own", {}}};
-  resources->own_models = {modelOf("subtracts", 1, true),
+  resources->own_models = {modelNamed("subtracts", 1, true),
                            ModelInfo("archive", 1, "larger", 2, {16, 16, false}, "", false, {}, false, {})};
   EXPECT_EQ(errorOf([&] { runner->enableMultiModel(entries); }),
             "Couldn't enable multi-model: Model own incompatible");
@@ -82,7 +82,7 @@ TEST_F(TrackingRunnerTest, RunsSeveralModelsSideBySide) {
   EXPECT_EQ(errorOf([&] { runner->enableMultiModel(entries); }),
             "Couldn't enable multi-model: Model own does not exist");
 
-  resources->own_models = {modelOf("subtracts", 1, true), modelOf("fits")};
+  resources->own_models = {modelNamed("subtracts", 1, true), modelNamed("fits")};
   runner->enableMultiModel(entries);
   EXPECT_TRUE(diary.has("devices changed"));
   push<ControlMessage<Message::StartTracking>>();
