@@ -78,7 +78,7 @@ class DiaryCamera : public PlainCamera {
                                         std::vector<uint32_t>());
   }
 
-  ImageResolution get_image_size() const override { return {8, 8}; }
+  ImageResolution get_image_size() const override { return image_size; }
   bool is_valid_fps(double fps) const override { return fps <= 120; }
   bool set_fps(double fps) override { return note("fps", fps); }
   bool set_exposure(uint64_t exposure, bool force) override {
@@ -113,6 +113,7 @@ class DiaryCamera : public PlainCamera {
   }
   std::optional<ImuSample> get_imu_sample() override { return on_motion(); }
 
+  ImageResolution image_size{8, 8};
   std::atomic<bool> open = true;
   std::atomic<bool> silent = false;
   std::shared_ptr<Calibration> calibration = std::make_shared<qm::KbRad4>(std::vector<qm::KbRad4Camera>(2));
@@ -211,9 +212,11 @@ class DiaryHandTracker : public HandTracker {
   std::vector<std::unique_ptr<IEvaluator>> multi_model_;
 };
 
-/// A model for two cameras of 8 x 8 pixels.
-inline ModelInfo modelNamed(const std::string& id, int number = 1, bool frame_subtraction = false) {
-  return ModelInfo("archive", number, id, 2, {8, 8, false}, "", frame_subtraction, {}, false, {});
+/// A model for two cameras.
+inline ModelInfo modelNamed(const std::string& id, int number = 1, bool frame_subtraction = false,
+                            uint64_t image_size = 8) {
+  return ModelInfo("archive", number, id, 2, {image_size, image_size, false}, "", frame_subtraction, {},
+                   false, {});
 }
 
 struct ModelList : IModelManager {
