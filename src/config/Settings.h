@@ -45,7 +45,6 @@ inline constexpr Setting<float> kDefaultUpperMaskFraction{"default_upper_mask_fr
 inline constexpr Setting<float> kDefaultLeftMaskFraction{"default_left_mask_fraction", 0};
 inline constexpr Setting<float> kDefaultRightMaskFraction{"default_right_mask_fraction", 0};
 inline constexpr Setting<int32_t> kDefaultMaskGreyLevel{"default_mask_grey_level", 0};
-inline constexpr Setting<const char*> kCameraOrientation{"camera_orientation", "normal"};
 inline constexpr Setting<bool> kIspEnabled{"isp_enabled", true};
 inline constexpr Setting<bool> kFrameSubtraction{"frame_subtraction", false};
 inline constexpr Setting<bool> kResolutionFpsFromDevice{"resolution_fps_from_device", false};
@@ -64,6 +63,16 @@ inline constexpr OptionalSetting<Value> kMountCorrection{"mount_correction"};
 inline constexpr OptionalSetting<bool> kTiltCorrection{
     "tilt_correction"};  // what came before mount_correction
 inline constexpr OptionalSetting<Value::Hash> kRecordingSettings{"recording_settings"};
+
+// An entry of `cameras`
+inline constexpr Setting<const char*> kCameraOrientation{"camera_orientation", "normal"};
+inline constexpr Setting<float> kLowerMaskFraction{"lower_mask_fraction", 0};
+inline constexpr Setting<float> kUpperMaskFraction{"upper_mask_fraction", 0};
+inline constexpr Setting<float> kLeftMaskFraction{"left_mask_fraction", 0};
+inline constexpr Setting<float> kRightMaskFraction{"right_mask_fraction", 0};
+inline constexpr Setting<int32_t> kMaskGreyLevel{"grey_level", 0};
+inline constexpr OptionalSetting<std::string> kTrackingMode{"tracking_mode"};
+inline constexpr OptionalSetting<double> kFps{"fps"};
 
 // Hands
 inline constexpr Setting<bool> kAutoExposureHmdEnabled{"auto_exposure_hmd_enabled", false};
