@@ -4,6 +4,7 @@
 
 #include "DataStructures/TrackingResult.h"
 #include "HandTracker/hand_model/HandRecords.h"
+#include "HandTracker/hand_model/HandTransform.h"
 #include "HandTracker/hand_model/TrackedHand.h"
 
 namespace {
@@ -52,5 +53,16 @@ void place(benchmark::State& state) {
   }
 }
 BENCHMARK(place)->Unit(benchmark::kMicrosecond);
+
+void transformHands(benchmark::State& state) {
+  vesk::TrackingResult result;
+  Eigen::Matrix4f matrix = Eigen::Matrix4f::Identity();
+  matrix(0, 3) = 1;
+  for (auto _ : state) {
+    HandTransform(matrix).transformHands(result.hands(), vesk::TrackingResult::kMaxHands);
+    benchmark::DoNotOptimize(result);
+  }
+}
+BENCHMARK(transformHands)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
