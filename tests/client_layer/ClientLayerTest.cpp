@@ -3,21 +3,23 @@
 #include <signal.h>
 #include <stdlib.h>
 
+#include <Eigen/Geometry>
+#include <cmath>
 #include <fstream>
+#include <functional>
 #include <random>
 #include <set>
 
 #include "Calibration/KbRad4.h"
+#include "Capture/custom_device_transforms/DefaultDeviceTransforms.h"
 #include "FakeCoreLayer.h"
 #include "client_layer/ClientLayer.h"
-#include "config/Config.h"
-#include "geometry/Rotations.h"
 #include "support/TemporaryFolder.h"
+#include "utility/Json.h"
 
 namespace vesk {
 namespace {
 
-using std::chrono::milliseconds;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
@@ -306,6 +308,265 @@ TEST_F(ClientLayerTest, TracksExactlyWhatIsWanted) {
     for (const DeviceSummary& device : layer->get_devices())
       ASSERT_EQ(tracking.count(device.id), device.clients > 0) << "device " << device.id << " at " << step;
   }
+}
+
+TEST_F(ClientLayerTest, SendsMeasurementsToThoseWhoWantThem) {
+  plug({1});
+  connect(1, false, false, /*center=*/true);
+  connect(2, false, false, /*center=*/false);
+  ask<PolicyFlagUpdate>(1, 2, 0, kNone);
+  takeNews();
+
+  const auto image = [] { return ImageEvent(1, FrameInfo(), cv::Mat(), nullptr, nullptr, kNeverStale); };
+  reportHands(1);
+  report<CoreFiducialEvent>(FiducialEvent(1, {}, TransformSet(), kNeverStale));
+  report<CoreHeadPoseEvent>(HeadPoseEvent(1, {}, TransformSet(), kNeverStale));
+  report<CoreCalibEvent>(CalibEvent(1, std::make_shared<qm::KbRad4>(std::vector<qm::KbRad4Camera>(2))));
+  report<CoreIMUEvent>(IMUEvent(1, ImuSample(), kNeverStale));
+  report<CoreImageEvent>(image());
+  report<DeviceTemperatureEvent>(1, std::vector<float>{40});
+  EXPECT_THAT(takeNews(),
+              ElementsAre("hands [1] S1", "hands [2] S1", "markers [1] S1", "markers [2] S1", "head [1] S1",
+                          "head [2] S1", "calibration [1] S1", "calibration [2] S1", "imu [1, 2] S1",
+                          "image [1] S1", "temperature [1, 2] S1"));
+
+  reportHands(2);  // an unknown device
+  report<CoreCalibEvent>(CalibEvent(1, nullptr));
+  EXPECT_THAT(takeNews(), IsEmpty());
+  layer->set_images_allowed(false);
+  report<CoreImageEvent>(image());
+  EXPECT_THAT(takeNews(), ElementsAre("image [] S1"));
+}
+
+Eigen::Vector3f unpack(const VESK_VECTOR& vector) { return {vector.x, vector.y, vector.z}; }
+Eigen::Quaternionf unpack(const VESK_QUATERNION& q) { return {q.w, q.x, q.y, q.z}; }
+
+/// Clients with different origins agree on where a hand is, once they have carried it into the frame of the
+/// device's mount or of a camera with what the device list tells them.
+TEST_F(ClientLayerTest, ShowsTheSameHandFromEveryOrigin) {
+  connect(1, false, false, /*center=*/true);
+  connect(2, false, false, /*center=*/false);
+  const auto calibration = std::make_shared<qm::KbRad4>(std::vector<qm::KbRad4Camera>(2));
+  std::srand(1);  // Eigen's source of random numbers
+  const auto randomPose = [] {
+    const Eigen::Translation3f offset(100 * Eigen::Vector3f::Random());
+    return Matrix4((offset * Eigen::Quaternionf::UnitRandom()).matrix());
+  };
+
+  for (int round = 0; round < 30; ++round) {
+    DeviceInfo info = device(1);
+    info.transforms = {randomPose(), randomPose(), randomPose(), randomPose()};
+    info.transforms.deviceTransform.topRows<3>() *= 0.001F;  // to metres
+    info.calibration = calibration;
+    info.camera_count = 3;
+    report<CoreDeviceList>(std::vector{info});
+
+    const Eigen::Vector3f point = 100 * Eigen::Vector3f::Random();
+    const Eigen::Quaternionf turn = Eigen::Quaternionf::UnitRandom();
+    TrackingResult result;
+    result.event().hand_count = 1;
+    VESK_PALM& palm = result.hands()->palm;
+    palm.position = palm.velocity = {point.x(), point.y(), point.z()};
+    palm.width = 80;
+    result.hands()->arm.rotation = {turn.x(), turn.y(), turn.z(), turn.w()};
+    const auto show = [&](float scale) {
+      ASSERT_TRUE(layer->set_hand_scale_factor(scale));
+      report<CoreTrackingEvent>(TrackingEvent(1, result, 0, info.transforms, kNeverStale));
+    };
+
+    show(1);
+    const Matrix4& mount = info.transforms.deviceTransform;
+    const auto hands = last_hands;
+    for (const ClientId client : {1, 2}) {
+      const VESK_HAND& hand = hands.at(client).hands[0];
+      const Eigen::Affine3f to_mount(*last_device[client].origin_device_transform);
+      const Eigen::Vector3f seen = unpack(hand.palm.position);
+      EXPECT_LT((to_mount * seen - Eigen::Affine3f(mount) * point).norm(), 1e-6);
+      EXPECT_LT((to_mount.linear() * (unpack(hand.arm.rotation) * Eigen::Vector3f::UnitX()) -
+                 mount.topLeftCorner<3, 3>() * (turn * Eigen::Vector3f::UnitX()))
+                    .norm(),
+                1e-6);
+      const std::vector<Matrix4>& cameras = *last_device[client].camera_extrinsics;
+      ASSERT_EQ(cameras.size(), 2U);  // all that the calibration has
+      EXPECT_LT(
+          (Eigen::Affine3f(cameras[1]) * seen - Eigen::Affine3f(calibration->get_extrinsic_matrix(1)) * point)
+              .norm(),
+          1e-3);
+    }
+
+    show(1.3F);
+    for (const ClientId client : {1, 2}) {
+      const VESK_HAND& old = hands.at(client).hands[0];
+      const VESK_HAND& hand = last_hands.at(client).hands[0];
+      EXPECT_LT((unpack(hand.palm.position) - 1.3F * unpack(old.palm.position)).norm(), 1e-3);
+      EXPECT_LT((unpack(hand.palm.velocity) - 1.3F * unpack(old.palm.velocity)).norm(), 1e-3);
+      EXPECT_TRUE(unpack(hand.arm.rotation).isApprox(unpack(old.arm.rotation), 1e-5F));
+      EXPECT_EQ(hand.palm.width, old.palm.width);
+    }
+  }
+}
+
+TEST_F(ClientLayerTest, DescribesDevices) {
+  DeviceInfo custom = device(2);
+  custom.device_transform_is_set = true;
+  report<CoreDeviceList>(std::vector{device(1), custom});
+  connect(1, true);
+  ask<HeadsetNameUpdate>(1, "VIVE Focus 3");
+  ask<DeviceListQuery>(1);
+  EXPECT_EQ(last_device[1].transforms.deviceTransform, Matrix4::Identity());
+  plug({1});
+  EXPECT_EQ(last_device[1].transforms.deviceTransform,
+            qm::DefaultDeviceTransform("VIVE Focus 3", "TQ880").value());
+
+  subscribe(1, {"S1"});
+  TrackingStatus status;
+  status.device_id = 1;
+  status.tracking = true;
+  status.camera_orientation = CameraOrientation::FixedInverted;
+  report<TrackingStatus>(status);
+  EXPECT_EQ(
+      layer->get_devices().at(0).to_json(),
+      R"({"id":1,"type":"TQ880","clients":1,"streaming":true,"serial_number":"S1", "device_firmware":"1.0"})");
+  EXPECT_EQ(layer->get_device_info(1).value().to_json(),
+            R"({"device_hardware":"TQ880","device_serial":"S1","device_firmware":"1.0","device_id":1})");
+  EXPECT_EQ(layer->get_device_status(1), CameraOrientation::FixedInverted);
+  EXPECT_FALSE(layer->get_device_info(2));
+  EXPECT_FALSE(layer->get_device_status(2));
+}
+
+Value readSettings() {
+  std::ifstream file(settingsFile());
+  return ReadValue(file);
+}
+
+TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
+  start(R"({"auto_exposure_enabled": 1, "low_power": {"a/b": 1}})");
+  plug({1, 2});
+  TrackingStatus status;
+  status.device_id = 1;
+  status.tracking_mode = TrackingMode::Desktop;
+  report<TrackingStatus>(status);
+  connect(1, true);
+  ask<PolicyFlagUpdate>(1, 2, 0, kNone);
+  subscribe(1, {"S2"});
+  core.takeRequests();
+
+  using Lines = std::vector<std::string>;
+  struct Case {
+    std::function<void(ClientLayer&)> change;
+    Lines requests;
+  };
+  const std::vector<Case> cases{
+      {[](auto& layer) { layer.set_images_allowed(true); }, {}},
+      {[](auto& layer) { layer.set_images_allowed(false); },
+       {"configure 1: images=false", "configure 2: images=false"}},
+      {[](auto& layer) { layer.set_images_allowed(true); }, {"configure 2: images=true"}},
+      {[](auto& layer) { layer.set_camera_orientation(1, CameraOrientation::FixedInverted); },
+       {"configure 1: fixed-inverted"}},
+      {[](auto& layer) { layer.set_camera_orientation(1, CameraOrientation::Automatic); }, {}},
+      {[](auto& layer) {
+         layer.set_image_mask(1, {1.5F, 0, 0, 0, 300});
+       },
+       {"configure 1: mask=1.5"}},
+      {[](auto& layer) {
+         layer.set_image_mask(3, {1, 0, 0, 0, 0});
+       },
+       {}},
+      {[](auto& layer) { layer.set_autoexposure_enabled(TrackingMode::Desktop, false); },
+       {"configure 1: exposure=false"}},
+      {[](auto& layer) { layer.set_isp_enabled(true); }, {}},
+      {[](auto& layer) { layer.set_isp_enabled(false); },
+       {"configure 1: isp=false", "configure 2: isp=false"}},
+      {[](auto& layer) { layer.set_frame_subtraction(true); },
+       {"configure 1: subtraction=true", "configure 2: subtraction=true"}},
+      {[](auto& layer) { layer.set_model_evaluation_paused(true); },
+       {"configure 1: paused=true", "configure 2: paused=true"}},
+      {[](auto& layer) { layer.set_paused(false); }, {"start 2"}},
+      {[](auto& layer) { layer.set_hand_scale_factor(1.25F); }, {}},
+  };
+  for (size_t i = 0; i < cases.size(); ++i) {
+    cases[i].change(*layer);
+    EXPECT_EQ(core.takeRequests(), cases[i].requests) << "case " << i;
+  }
+  for (const float factor : {0.0F, -1.0F, NAN, INFINITY}) EXPECT_FALSE(layer->set_hand_scale_factor(factor));
+  report<FramerateUpdate>(2, 90.0);
+
+  layer.reset();
+  EXPECT_EQ(readSettings().ToString(),
+            "{allow_images:true,allow_pause_resume:true,auto_exposure_desktop_enabled:false,"
+            "auto_exposure_hmd_enabled:false,auto_exposure_screentop_enabled:false,cameras:{"
+            "S1:{camera_orientation:fixed-inverted,grey_level:300,left_mask_fraction:0.000000,"
+            "lower_mask_fraction:1.500000,right_mask_fraction:0.000000,upper_mask_fraction:0.000000},"
+            "S2:{camera_orientation:fixed-normal,fps:90.000000,grey_level:0,left_mask_fraction:0.000000,"
+            "lower_mask_fraction:0.000000,right_mask_fraction:0.000000,upper_mask_fraction:0.000000}},"
+            "frame_subtraction:true,isp_enabled:false,low_power:{a/b:1},paused:false,scale_factor:1.250000}");
+}
+
+/// What makes no sense in a settings file reads as if it weren't there.
+TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
+  for (
+      const std::string settings :
+      {"", "{", "[1]", "5", R"({"cameras": [], "default_hints": "d", "mandatory_hints": {}, "own": 1})",
+       R"({"cameras": {"S1": 7}, "scale_factor": 0, "default_camera_orientation": "up", "own": 1})",
+       R"({"cameras": {"S1": {"camera_orientation": "up", "fps": "x"}}, "scale_factor": "nan", "own": 1})"}) {
+    SCOPED_TRACE(settings);
+    start(settings);
+    connect(1, false);
+    plug({1});
+    EXPECT_THAT(core.takeRequests(), IsSupersetOf({"configure 1: fixed-normal", "start 1", "hints 1: "}));
+    EXPECT_EQ(layer->hand_scale_factor(), 1);
+    layer->set_hand_scale_factor(2);
+    EXPECT_EQ(readSettings().contains("own"), settings.find("own") != std::string::npos);
+  }
+
+  start(R"({"default_camera_orientation": "fixed-inverted", "default_lower_mask_fraction": 0.25,
+            "cameras": {"S1": {"lower_mask_fraction": 1.5, "tracking_mode": "HMD", "fps": 90},
+                        "S2": {"camera_orientation": " fixed - inverted"}}})");
+  plug({1, 2, 3});
+  connect(1, true);
+  subscribe(1, {"S1", "S2", "S3"});
+  EXPECT_THAT(core.takeRequests(),
+              IsSupersetOf({"configure 1: Hmd fixed-normal",
+                            "configure 1: fixed-normal mask=1 images=false fps=90 markers=false",
+                            "configure 2: fixed-inverted mask=0 images=false markers=false",
+                            "configure 3: fixed-inverted mask=0.25 images=false markers=false"}));
+
+  layer.reset();
+  std::filesystem::remove(settingsFile());
+  std::filesystem::create_directory(settingsFile());  // can't be read or written
+  layer.emplace(core);
+  layer->set_paused(true);
+  EXPECT_TRUE(layer->is_paused());
+  layer.reset();
+  std::filesystem::remove(settingsFile());
+}
+
+TEST(ClientLayer, SavesBeforeItAnswers) {
+  std::ofstream(settingsFile()) << "{}";
+  const auto crash = [] {
+    FakeCoreLayer core;
+    ClientLayer layer(core);
+    layer.set_paused(true);
+    raise(SIGKILL);
+  };
+  EXPECT_EXIT(crash(), testing::KilledBySignal(SIGKILL), "");
+  EXPECT_TRUE(readSettings().getOr("paused", false));
+}
+
+TEST(ClientLayer, GivesUpAtTheThirdError) {
+  struct : ICoreLayer {
+    std::shared_ptr<const CoreEventOut> PopOutputEvent(std::chrono::milliseconds) override {
+      ++errors;
+      throw std::runtime_error("broken");
+    }
+    void PushInputEvent(std::shared_ptr<const CoreEventIn>) override {}
+    std::atomic<int> errors = 0;
+  } core;
+  settingsFile();
+  ClientLayer layer(core);
+  layer.start();
+  while (!layer.hasFailed()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  EXPECT_EQ(core.errors, 3);
 }
 
 }  // namespace
