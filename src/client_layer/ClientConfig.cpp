@@ -27,6 +27,22 @@ float GetFraction(const Value& object, const settings::Setting<float>& setting) 
   return std::min(1.0F, std::max(0.0F, Get(object, setting)));  // in this order, no number reads as 0
 }
 
+struct MaskSettings {
+  settings::Setting<float> lower, upper, left, right;
+  settings::Setting<int32_t> grey_level;
+};
+constexpr MaskSettings kDefaultMask{settings::kDefaultLowerMaskFraction, settings::kDefaultUpperMaskFraction,
+                                    settings::kDefaultLeftMaskFraction, settings::kDefaultRightMaskFraction,
+                                    settings::kDefaultMaskGreyLevel};
+constexpr MaskSettings kCameraMask{settings::kLowerMaskFraction, settings::kUpperMaskFraction,
+                                   settings::kLeftMaskFraction, settings::kRightMaskFraction,
+                                   settings::kMaskGreyLevel};
+
+MaskConfig GetMask(const Value& object, const MaskSettings& mask) {
+  return {GetFraction(object, mask.lower), GetFraction(object, mask.upper), GetFraction(object, mask.left),
+          GetFraction(object, mask.right), Get(object, mask.grey_level)};
+}
+
 std::optional<TrackingMode> GetTrackingMode(const Value& object,
                                             const settings::OptionalSetting<std::string>& setting) {
   return TrackingModeFromString(object.getOr<std::string>(setting.key, ""));
@@ -110,12 +126,7 @@ void ClientConfig::loadDefaults(const Value& file) {
   }
   defaults_.tracking_mode = GetTrackingMode(file, settings::kDefaultTrackingMode);
 
-  MaskConfig& mask = defaults_.mask;
-  mask.lower_fraction = GetFraction(file, settings::kDefaultLowerMaskFraction);
-  mask.upper_fraction = GetFraction(file, settings::kDefaultUpperMaskFraction);
-  mask.left_fraction = GetFraction(file, settings::kDefaultLeftMaskFraction);
-  mask.right_fraction = GetFraction(file, settings::kDefaultRightMaskFraction);
-  mask.grey_level = Get(file, settings::kDefaultMaskGreyLevel);
+  const MaskConfig& mask = defaults_.mask = GetMask(file, kDefaultMask);
   if (mask != MaskConfig())
     VESK_LOG_INFO(
         console, "Setting default image masks to: lower: {}, upper: {}, left: {}, right: {}, grey: {}",
@@ -130,12 +141,7 @@ ClientConfig::CameraConfig ClientConfig::loadCamera(const std::string& serial, c
     VESK_LOG_ERROR(console, "Invalid camera_orientation, setting default camera orientation");
     config.orientation = defaults_.orientation;
   }
-  MaskConfig& mask = config.mask;
-  mask.lower_fraction = GetFraction(camera, settings::kLowerMaskFraction);
-  mask.upper_fraction = GetFraction(camera, settings::kUpperMaskFraction);
-  mask.left_fraction = GetFraction(camera, settings::kLeftMaskFraction);
-  mask.right_fraction = GetFraction(camera, settings::kRightMaskFraction);
-  mask.grey_level = Get(camera, settings::kMaskGreyLevel);
+  const MaskConfig& mask = config.mask = GetMask(camera, kCameraMask);
   config.tracking_mode = GetTrackingMode(camera, settings::kTrackingMode);
   config.fps = camera.getOptional<double>(settings::kFps.key);
 

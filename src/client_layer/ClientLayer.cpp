@@ -201,14 +201,15 @@ void ClientLayer::set_images_allowed(bool allowed) {
 
 bool ClientLayer::set_camera_orientation(uint32_t device_id, CameraOrientation orientation) {
   if (orientation == CameraOrientation::Automatic) return false;
-  const DeviceRecord* device = nullptr;
+  bool is_known = false;
   change_settings([&] {
-    device = find_device(device_id);
-    if (!device) return;
+    const DeviceRecord* device = find_device(device_id);
+    is_known = device != nullptr;
+    if (!is_known) return;
     config_.set_camera_orientation(device->info.serial_number, orientation);
     configure(device_id, &ConfigureTracking::camera_orientation, orientation);
   });
-  return device != nullptr;
+  return is_known;
 }
 
 bool ClientLayer::is_paused() const { return config_.is_paused(); }

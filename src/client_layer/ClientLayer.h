@@ -124,7 +124,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   std::shared_ptr<const AggregateHintsUpdate> aggregate_hints(uint32_t device_id) const;
   void apply_pause(bool paused);
 
-  /// Whether there were others.
+  /// Whether there are any to remove.
   bool remove_devices_except(const std::vector<DeviceInfo>& devices);
   void configure_new_device(DeviceInfo& device);
   /// The devices as the client's headset carries them.
