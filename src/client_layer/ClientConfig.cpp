@@ -126,7 +126,8 @@ void ClientConfig::loadDefaults(const Value& file) {
   }
   defaults_.tracking_mode = GetTrackingMode(file, settings::kDefaultTrackingMode);
 
-  const MaskConfig& mask = defaults_.mask = GetMask(file, kDefaultMask);
+  defaults_.mask = GetMask(file, kDefaultMask);
+  const MaskConfig& mask = defaults_.mask;
   if (mask != MaskConfig())
     VESK_LOG_INFO(
         console, "Setting default image masks to: lower: {}, upper: {}, left: {}, right: {}, grey: {}",
@@ -141,7 +142,8 @@ ClientConfig::CameraConfig ClientConfig::loadCamera(const std::string& serial, c
     VESK_LOG_ERROR(console, "Invalid camera_orientation, setting default camera orientation");
     config.orientation = defaults_.orientation;
   }
-  const MaskConfig& mask = config.mask = GetMask(camera, kCameraMask);
+  config.mask = GetMask(camera, kCameraMask);
+  const MaskConfig& mask = config.mask;
   config.tracking_mode = GetTrackingMode(camera, settings::kTrackingMode);
   config.fps = camera.getOptional<double>(settings::kFps.key);
 
