@@ -28,9 +28,7 @@ void fitMeasureAndReport(benchmark::State& state) {
       metrics.pinchStrength = hand.pinchStrength();
       metrics.curlSum = hand.curlSum();
       metrics.pinchDistance = hand.pinchDistance();
-      TrackedHand tracked(hand, metrics);
-      CapsuleHand::toHand(tracked, frame.hands.emplace_back());
-      for (int f = 0; f < CapsuleHand::kFingers; ++f) CapsuleHand::toDigit(tracked, frame, f);
+      addHand({hand, metrics}, frame);
     }
     convertFrame(frame, result.event(), vesk::TrackingResult::kMaxHands, false);
     benchmark::DoNotOptimize(result);

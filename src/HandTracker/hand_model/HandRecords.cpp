@@ -105,6 +105,11 @@ Digit& CapsuleHand::toDigit(TrackedHand& tracked, Frame& frame, int finger) {
   return digit;
 }
 
+void addHand(TrackedHand tracked, Frame& frame) {
+  CapsuleHand::toHand(tracked, frame.hands.emplace_back());
+  for (int f = 0; f < CapsuleHand::kFingers; ++f) CapsuleHand::toDigit(tracked, frame, f);
+}
+
 void convertFrame(const Frame& frame, VESK_TRACKING_EVENT& event, std::uint32_t capacity,
                   bool keep_reserved) {
   if (!keep_reserved) event.info.reserved = nullptr;

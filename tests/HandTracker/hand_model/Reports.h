@@ -13,11 +13,8 @@ inline vesk::TrackingResult convert(const FakeProtocol::Message::Frame& frame) {
 }
 
 /// The hands as applications get them.
-inline vesk::TrackingResult report(std::vector<TrackedHand> hands) {
+inline vesk::TrackingResult report(const std::vector<TrackedHand>& hands) {
   FakeProtocol::Message::Frame frame;
-  for (TrackedHand& hand : hands) {
-    CapsuleHand::toHand(hand, frame.hands.emplace_back());
-    for (int f = 0; f < CapsuleHand::kFingers; ++f) CapsuleHand::toDigit(hand, frame, f);
-  }
+  for (const TrackedHand& hand : hands) addHand(hand, frame);
   return convert(frame);
 }

@@ -1,0 +1,21 @@
+#include "HandTracker/preprocessing/Orientation.h"
+
+#include <opencv2/core.hpp>
+
+namespace vesk {
+
+void Reorient::apply(ImageFrame& frame) {
+  constexpr int kBothAxes = -1;
+  cv::flip(frame.matrix, frame.matrix, kBothAxes);
+}
+
+void ImageSwap::apply(ImageFrame& frame) {
+  const int rows = frame.height() / 2;
+  cv::Mat upper = frame.matrix.rowRange(0, rows);
+  cv::Mat lower = frame.matrix.rowRange(frame.height() - rows, frame.height());
+  upper.copyTo(scratch_);
+  lower.copyTo(upper);
+  scratch_.copyTo(lower);
+}
+
+}  // namespace vesk
