@@ -1,7 +1,6 @@
 #include <fmt/ranges.h>
 #include <gmock/gmock.h>
 #include <signal.h>
-#include <stdlib.h>
 
 #include <Eigen/Geometry>
 #include <cmath>
@@ -12,9 +11,9 @@
 
 #include "Calibration/KbRad4.h"
 #include "Capture/custom_device_transforms/DefaultDeviceTransforms.h"
-#include "FakeCoreLayer.h"
 #include "client_layer/ClientLayer.h"
-#include "support/TemporaryFolder.h"
+#include "client_layer/FakeCoreLayer.h"
+#include "support/UserFolder.h"
 #include "utility/Json.h"
 
 namespace vesk {
@@ -27,11 +26,12 @@ using testing::IsSupersetOf;
 constexpr auto kNone = std::nullopt;
 const auto kNeverStale = std::chrono::steady_clock::now() + std::chrono::hours(1);
 
-const std::filesystem::path& settingsFile() {
-  static const test::TemporaryFolder folder;
-  static const std::filesystem::path path = folder / "hand_tracker_config.json";
-  setenv("OSTREL_CONFIG_DIR", folder.c_str(), 1);
-  return path;
+/// In the folder that all tests of a program share.
+std::filesystem::path settingsFile() { return ResourceManager::HandTrackerConfigPath(); }
+
+Value readSettings() {
+  std::ifstream file(settingsFile());
+  return ReadValue(file);
 }
 
 /// The layer between a fake core layer and this fixture, which stands in for the network layer. Requests and
@@ -83,6 +83,7 @@ class ClientLayerTest : public testing::Test, private IClientEventOutHandler {
 
   std::vector<std::string> takeNews() { return std::exchange(news_, {}); }
 
+  const test::UserFolder folder;
   FakeCoreLayer core;
   std::optional<ClientLayer> layer;
   std::map<ClientId, DeviceInfo> last_device;  ///< of the list that the client got last
@@ -434,11 +435,6 @@ TEST_F(ClientLayerTest, DescribesDevices) {
   EXPECT_FALSE(layer->get_device_status(2));
 }
 
-Value readSettings() {
-  std::ifstream file(settingsFile());
-  return ReadValue(file);
-}
-
 TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
   start(R"({"auto_exposure_enabled": 1, "low_power": {"a/b": 1}})");
   plug({1, 2});
@@ -537,12 +533,10 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
   layer.emplace(core);
   layer->set_paused(true);
   EXPECT_TRUE(layer->is_paused());
-  layer.reset();
-  std::filesystem::remove(settingsFile());
 }
 
 TEST(ClientLayer, SavesBeforeItAnswers) {
-  std::ofstream(settingsFile()) << "{}";
+  const test::UserFolder folder;
   const auto crash = [] {
     FakeCoreLayer core;
     ClientLayer layer(core);
@@ -562,7 +556,7 @@ TEST(ClientLayer, GivesUpAtTheThirdError) {
     void PushInputEvent(std::shared_ptr<const CoreEventIn>) override {}
     std::atomic<int> errors = 0;
   } core;
-  settingsFile();
+  const test::UserFolder folder;
   ClientLayer layer(core);
   layer.start();
   while (!layer.hasFailed()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
