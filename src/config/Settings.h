@@ -45,6 +45,7 @@ inline constexpr Setting<float> kDefaultUpperMaskFraction{"default_upper_mask_fr
 inline constexpr Setting<float> kDefaultLeftMaskFraction{"default_left_mask_fraction", 0};
 inline constexpr Setting<float> kDefaultRightMaskFraction{"default_right_mask_fraction", 0};
 inline constexpr Setting<int32_t> kDefaultMaskGreyLevel{"default_mask_grey_level", 0};
+inline constexpr Setting<const char*> kCameraOrientation{"camera_orientation", "normal"};
 inline constexpr Setting<bool> kIspEnabled{"isp_enabled", true};
 inline constexpr Setting<bool> kFrameSubtraction{"frame_subtraction", false};
 inline constexpr Setting<bool> kResolutionFpsFromDevice{"resolution_fps_from_device", false};
@@ -65,8 +66,7 @@ inline constexpr OptionalSetting<bool> kTiltCorrection{
     "tilt_correction"};  // what came before mount_correction
 inline constexpr OptionalSetting<Value::Hash> kRecordingSettings{"recording_settings"};
 
-// An entry of `cameras`
-inline constexpr Setting<const char*> kCameraOrientation{"camera_orientation", "normal"};
+// In an entry of `cameras`, where `camera_orientation` may stand, too
 inline constexpr Setting<float> kLowerMaskFraction{"lower_mask_fraction", 0};
 inline constexpr Setting<float> kUpperMaskFraction{"upper_mask_fraction", 0};
 inline constexpr Setting<float> kLeftMaskFraction{"left_mask_fraction", 0};
