@@ -6,6 +6,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <functional>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -13,10 +14,12 @@
 #include <utility>
 #include <vector>
 
+#include "Calibration/KbRad4.h"
 #include "Capture/PlainCamera.h"
 #include "TrackingRunner/TrackingRunner.h"
 #include "log/Log.h"
-#include "support/TemporaryFolder.h"
+#include "support/ErrorOf.h"
+#include "support/UserFolder.h"
 
 /// A camera, models and a hand tracker that only keep a diary, and a listener that keeps one too.
 namespace vesk::test {
@@ -66,6 +69,7 @@ class DiaryCamera : public PlainCamera {
   bool is_open() const override { return open; }
   std::shared_ptr<ImageFrame> read() override {
     std::this_thread::sleep_for(1ms);
+    if (silent) return nullptr;
     return on_read ? on_read() : frame(false);
   }
   static std::shared_ptr<ImageFrame> frame(bool dark) {
@@ -74,7 +78,7 @@ class DiaryCamera : public PlainCamera {
                                         std::vector<uint32_t>());
   }
 
-  ImageResolution get_image_size() const override { return {8, 8}; }
+  ImageResolution get_image_size() const override { return image_size; }
   bool is_valid_fps(double fps) const override { return fps <= 120; }
   bool set_fps(double fps) override { return note("fps", fps); }
   bool set_exposure(uint64_t exposure, bool force) override {
@@ -96,8 +100,26 @@ class DiaryCamera : public PlainCamera {
     return note("attributes", *attributes.framerate.value);
   }
 
+  std::shared_ptr<Calibration> get_calibration() const override { return std::atomic_load(&calibration); }
+  bool is_device_transform_configurable() const override { return true; }
+  bool set_device_transform(const Eigen::Matrix4f& transform) override {
+    return note("transform", transform(0, 3));
+  }
+
+  bool supports_temperature() const override { return true; }
+  bool OpenImu() override { return on_motion != nullptr; }
+  std::optional<ImuCalibration> GetImuCalibration() override {
+    return ImuCalibration{{2, 0, 0, 0, 2, 0, 0, 0, 2, 1, 1, 1}, {1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0}};
+  }
+  std::optional<ImuSample> get_imu_sample() override { return on_motion(); }
+
+  ImageResolution image_size{8, 8};
   std::atomic<bool> open = true;
-  std::function<std::shared_ptr<ImageFrame>()> on_read;  ///< set before tracking starts
+  std::atomic<bool> silent = false;
+  std::shared_ptr<Calibration> calibration = std::make_shared<qm::KbRad4>(std::vector<qm::KbRad4Camera>(2));
+  // Set before the runner starts.
+  std::function<std::shared_ptr<ImageFrame>()> on_read;
+  std::function<std::optional<ImuSample>()> on_motion;
 
  private:
   template <typename T>
@@ -134,7 +156,13 @@ class DiaryHandTracker : public HandTracker {
   explicit DiaryHandTracker(Diary& diary) : diary_(diary) {}
 
   std::vector<TrackingResult> process(const FrameInfo& info, const Frames& frames,
-                                      const std::shared_ptr<const Calibration>&) override {
+                                      const std::shared_ptr<const Calibration>& calibration) override {
+    if (calibration) diary_.write("calibration");
+    ++runs;
+    if (errors > 0) {
+      --errors;
+      throw std::runtime_error("no luck");
+    }
     if (on_process) on_process(frames);
     std::vector<TrackingResult> results(multi_model_.empty() ? 1 : multi_model_.size());
     for (TrackingResult& result : results) {
@@ -173,6 +201,8 @@ class DiaryHandTracker : public HandTracker {
   void set_model_evaluation_paused(bool paused) override { diary_.write(fmt::format("paused {}", paused)); }
 
   std::function<void(const Frames&)> on_process;  ///< set before tracking starts
+  std::atomic<int> runs = 0;
+  std::atomic<int> errors = 0;  ///< so many runs will fail
   std::atomic<uint32_t> hands = 1;
   std::atomic<FrameSubtractionState> subtraction = FrameSubtractionState::Off;
 
@@ -182,10 +212,18 @@ class DiaryHandTracker : public HandTracker {
   std::vector<std::unique_ptr<IEvaluator>> multi_model_;
 };
 
-/// A model for two cameras of 8 x 8 pixels.
-inline ModelInfo modelOf(const std::string& id, int number = 1, bool frame_subtraction = false) {
-  return ModelInfo("archive", number, id, 2, {8, 8, false}, "", frame_subtraction, {}, false, {});
+/// A model for two cameras.
+inline ModelInfo modelNamed(const std::string& id, int number = 1, bool frame_subtraction = false,
+                            uint64_t image_size = 8) {
+  return ModelInfo("archive", number, id, 2, {image_size, image_size, false}, "", frame_subtraction, {},
+                   false, {});
 }
+
+struct ModelList : IModelManager {
+  explicit ModelList(std::vector<ModelInfo> models) : models(std::move(models)) {}
+  std::vector<ModelInfo> getPlatformModels(const ModelQuery&) const override { return models; }
+  const std::vector<ModelInfo> models;
+};
 
 class DiaryResources : public TrackingRunner::ResourceCreator {
  public:
@@ -203,23 +241,16 @@ class DiaryResources : public TrackingRunner::ResourceCreator {
     if (model.getId() == "broken") return nullptr;
     return std::make_unique<DiaryEvaluator>(model);
   }
-  std::unique_ptr<IModelManager> createModelManager() override { return std::make_unique<Manager>(models); }
+  std::unique_ptr<IModelManager> createModelManager() override { return std::make_unique<ModelList>(models); }
   std::unique_ptr<IModelManager> createSpecificModelManager(const std::string& path) override {
     if (path != "own") throw std::runtime_error("Could not find model at: " + path);
-    return std::make_unique<Manager>(own_models);
+    return std::make_unique<ModelList>(own_models);
   }
 
   const std::shared_ptr<DiaryHandTracker> hand_tracker;
   std::function<void(float)> exposure_step;
-  std::vector<ModelInfo> models{modelOf("first")};
-  std::vector<ModelInfo> own_models{modelOf("own")};
-
- private:
-  struct Manager : IModelManager {
-    explicit Manager(std::vector<ModelInfo> models) : models(std::move(models)) {}
-    std::vector<ModelInfo> getPlatformModels(const ModelQuery&) const override { return models; }
-    const std::vector<ModelInfo> models;
-  };
+  std::vector<ModelInfo> models{modelNamed("first")};
+  std::vector<ModelInfo> own_models{modelNamed("own")};
 };
 
 class DiaryListener : public TrackingRunner::Listener {
@@ -231,8 +262,9 @@ class DiaryListener : public TrackingRunner::Listener {
                                            "turned", "masked", "images",   "auto exposure"};
     diary_.write(fmt::format("{} {}", id, kReasons[static_cast<int>(reason)]));
   }
-  void onTrackingEvent(uint32_t id, const TrackingResult&, float, const TrackingRunner::Source&) override {
-    diary_.write(fmt::format("{} hands", id));
+  void onTrackingEvent(uint32_t id, const TrackingResult& result, float,
+                       const TrackingRunner::Source&) override {
+    if (result.event().hand_count > 0) diary_.write(fmt::format("{} hands", id));
   }
   void onImageEvent(uint32_t id, const FrameInfo&, const cv::Mat&,
                     const std::shared_ptr<const UndistortionTable>& undistortion,
@@ -265,11 +297,16 @@ class TrackingRunnerTest : public testing::Test {
   /// Makes the runner, with these settings in its configuration, and starts it.
   void start(std::initializer_list<std::pair<const char*, Value>> settings = {}) {
     for (const auto& [key, value] : settings) config.set(key, value);
+    config.commit();
     runner = std::make_unique<TrackingRunner>(config, listener, 7, camera, CameraOrientation::FixedNormal,
                                               MaskConfig(), resources);
     runner->start();
   }
 
+  void reload(std::optional<TrackingMode> mode, std::optional<std::vector<std::string>> hints,
+              std::optional<std::string> preference) {
+    push<ReloadMessage>(mode, hints, preference, std::optional<ThresholdMap>());
+  }
   template <typename M, typename... Args>
   void push(Args&&... args) {
     runner->pushMessage(std::make_shared<M>(std::forward<Args>(args)...));
@@ -279,8 +316,8 @@ class TrackingRunnerTest : public testing::Test {
     ASSERT_TRUE(diary.has("7 tracking"));
   }
 
-  TemporaryFolder folder;
-  Config config{folder / "settings.json"};
+  const UserFolder folder;
+  Config config{folder / "hand_tracker_config.json"};
   Diary diary;
   DiaryListener listener{diary};
   const std::shared_ptr<DiaryCamera> camera = std::make_shared<DiaryCamera>(diary);
