@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <type_traits>
@@ -26,7 +27,7 @@ class DispatchThunkBase {
 
  private:
   friend class DispatchQueue;
-  DispatchThunkBase* m_next = nullptr;  // in the queue's ready list
+  std::unique_ptr<DispatchThunkBase> m_next;  // in the queue's ready list
 };
 
 /// Calls a function object and ignores what it returns.
@@ -39,6 +40,11 @@ class DispatchThunk final : public DispatchThunkBase {
  private:
   F function_;
 };
+
+template <typename F>
+std::unique_ptr<DispatchThunkBase> MakeThunk(F&& function) {
+  return std::make_unique<DispatchThunk<std::decay_t<F>>>(std::forward<F>(function));
+}
 
 /// Work that must not begin before its time.
 struct DelayedThunk {
@@ -64,7 +70,7 @@ class DispatchQueue {
   /// False when the queue is full or aborted; the work is then dropped.
   template <typename F>
   bool Add(F&& function) {
-    return AddThunk(std::make_unique<DispatchThunk<std::decay_t<F>>>(std::forward<F>(function)));
+    return AddThunk(MakeThunk(std::forward<F>(function)));
   }
   void AddDelayed(DelayedThunk delayed);
 
@@ -107,14 +113,32 @@ class DispatchQueue {
  private:
   using Lock = std::unique_lock<std::mutex>;
   using Thunk = std::unique_ptr<DispatchThunkBase>;
+  /// Work that has left the queue because that was aborted.
+  struct Remains {
+    Thunk first;
+    std::vector<DelayedThunk> delayed;
+  };
 
   bool AddThunk(Thunk thunk);
+  static Thunk Pop(Thunk& first);
+  void RunFirst(Lock lock);
+  Remains Close();
+  std::future<void> QueueMarker(const char* error_if_aborted);
+  void ThrowIfAborted(const char* error);
+
+  // All with the lock held.
+  void Append(Thunk thunk);
+  void Enqueue(Lock& lock, Thunk thunk);
+  void PushDelayed(DelayedThunk delayed);
+  DelayedThunk PopDelayed();
+  bool HasReady();
+  bool WaitForReady(Lock& lock, Clock::time_point deadline, const uint64_t* generation);
 
   std::function<void()> m_abortCallback;
   size_t m_capacity;
-  std::atomic<size_t> m_readyCount = 0;
-  std::atomic<uint64_t> m_wakeGeneration = 1;
-  DispatchThunkBase* m_first = nullptr;  // the ready list, which owns its thunks
+  std::atomic<size_t> m_readyCount = 0;  // also read without the lock
+  uint64_t m_wakeGeneration = 1;
+  Thunk m_first;  // the ready list
   DispatchThunkBase* m_last = nullptr;
   std::vector<DelayedThunk> m_delayed;  // a heap with the earliest on top
   bool m_aborted = false;
