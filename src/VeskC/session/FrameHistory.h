@@ -39,11 +39,13 @@ class FrameHistory {
  private:
   /// A tracking event, the room for its hands and, where the frame has them, the profiling statistics.
   struct FrameSlot {
+    void Fill(const Message::Frame& frame);
+    void MakeRoom(uint32_t hands, bool extra);
+    VESK_TRACKING_EVENT& event() const { return *reinterpret_cast<VESK_TRACKING_EVENT*>(buffer.get()); }
+
     std::unique_ptr<std::byte[]> buffer;
     uint32_t hand_capacity = 0;
     bool has_extra = false;
-
-    VESK_TRACKING_EVENT& event() const { return *reinterpret_cast<VESK_TRACKING_EVENT*>(buffer.get()); }
   };
   using Frames = std::map<int64_t, FrameSlot>;  // by time
   struct Bracket {
@@ -51,8 +53,9 @@ class FrameHistory {
     Frames::const_iterator after;
   };
 
-  Frames::node_type TakeSlot();
+  Frames::node_type TakeNode();
   Bracket FindBracketingFrames(int64_t time) const;  // with the mutex held
+  static void Blend(const Bracket& frames, int64_t time, VESK_TRACKING_EVENT* event, uint64_t size);
 
   const uint32_t future_limit_;
   mutable std::mutex mutex_;
