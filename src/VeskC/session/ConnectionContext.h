@@ -6,6 +6,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "Calibration/Calibration.h"
 #include "VeskC/VeskC.h"
 
 namespace vesk {
@@ -24,7 +25,7 @@ struct DeviceNumbers {
 /// the numbers.
 class ConnectionContext {
  public:
-  ConnectionContext(void* connection, uint32_t flags, uint32_t tracking_origin)
+  ConnectionContext(void* connection, uint32_t flags, CoordinateFrame tracking_origin)
       : connection(connection), flags(flags), tracking_origin(tracking_origin) {}
 
   bool multi_device() const { return flags & eVeskClientCapability_MultiDeviceAware; }
@@ -51,7 +52,7 @@ class ConnectionContext {
 
   void* const connection;  ///< device references carry it
   const uint32_t flags;    ///< `eVeskClientCapability`
-  const uint32_t tracking_origin;
+  const CoordinateFrame tracking_origin;
   DeviceNumbers numbers;
 
  private:

@@ -44,8 +44,7 @@ std::vector<VeskDevice::Matrix> ExtrinsicsFromWire(const Message::Extrinsics& ex
 }  // namespace
 
 void CheckDevice(const Message::Device& record) {
-  if (record.camera_count() > std::numeric_limits<uint8_t>::max())
-    throw api_exception(eVeskRS_ProtocolError);
+  if (record.camera_count() > std::numeric_limits<uint8_t>::max()) throw api_exception(eVeskRS_ProtocolError);
   if (record.has_calibration() && !(record.has_image_width() && record.has_image_height())) {
     VESK_LOG_ERROR(console, "Device resolution must be specified");
     throw api_exception(eVeskRS_ProtocolError);

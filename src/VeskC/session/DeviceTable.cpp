@@ -218,4 +218,9 @@ std::set<std::string> DeviceTable::Unsubscribe(const std::string& serial) {
   return subscribed_;
 }
 
+std::set<std::string> DeviceTable::subscriptions() const {
+  const std::lock_guard lock(mutex_);
+  return subscribed_;
+}
+
 }  // namespace vesk

@@ -71,6 +71,7 @@ class DeviceTable {
   /// Changes the subscriptions and returns them all. Unknown devices can't be subscribed to.
   std::set<std::string> Subscribe(const std::string& serial, bool unsubscribe_others);
   std::set<std::string> Unsubscribe(const std::string& serial);
+  std::set<std::string> subscriptions() const;
 
  private:
   struct Entry {

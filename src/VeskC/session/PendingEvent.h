@@ -12,8 +12,8 @@
 
 namespace vesk {
 
-/// The one event that a poll hands out, with the record that the application gets to see. Stays until the next
-/// poll. Touched by the polling thread only.
+/// The one event that a poll hands out, with the record that the application gets to see. Stays until the
+/// next poll. Touched by the polling thread only.
 class PendingEvent {
  public:
   template <typename Record>

@@ -24,7 +24,8 @@ std::optional<VESK_POINT_MAPPING_CHANGE_EVENT> PointMapping::Update(
   const std::lock_guard lock(mutex_);
   for (const uint32_t id : message.removed_ids()) points_.erase(id);
   if (!message.has_frame_id() || !message.has_timestamp() || message.components_per_point() != 3 ||
-      message.points_per_id() != 1 || message.point_coordinates_size() != 3 * int64_t{message.point_ids_size()})
+      message.points_per_id() != 1 ||
+      message.point_coordinates_size() != 3 * int64_t{message.point_ids_size()})
     return std::nullopt;
 
   const float* next = message.point_coordinates().data();

@@ -25,8 +25,8 @@ namespace vesk {
 /// keeps what applications may ask about.
 ///
 /// Begins on the io thread that has reached the service and always owned by shared pointers; the connection
-/// holds one until the service has gone. The polling thread reads the messages and touches the event. All else
-/// may be used from any thread.
+/// holds one until the service has gone. The polling thread reads the messages and touches the event. All
+/// else may be used from any thread.
 class VeskSession {
  public:
   using TimePoint = std::chrono::steady_clock::time_point;
@@ -41,8 +41,8 @@ class VeskSession {
   bool IsAuthenticated() const { return requests_.IsAuthenticated(); }
   bool IsClosed() const { return endpoint_->IsClosed(); }
 
-  /// Waits for an event until the deadline; false when there was none. What the last event pointed to is gone.
-  /// Throws `api_exception` for what can't be handled; the next poll goes on behind it.
+  /// Waits for an event until the deadline; false when there was none. What the last event pointed to is
+  /// gone. Throws `api_exception` for what can't be handled; the next poll goes on behind it.
   bool Poll(TimePoint deadline);
   /// The event of the last poll. It lies in the session.
   const PendingEvent& event() const { return event_; }
@@ -68,23 +68,22 @@ class VeskSession {
   void Receive(TimePoint deadline);
   void ReceiveEnvelope();
   void ReceiveImages();
-  void HandleResponse(const Message::Response& response, const std::string& serial);
+  void HandleResponse(const Message::Response& response, uint32_t device_id);
   void HandleEvent(const Message::Event& event, uint32_t device_id);
 
   void HandleLogin(const Message::Response& response);
   void HandleRefusal(const std::string& service_protocol);
   void HandleHeartbeat(const Message::Heartbeat& heartbeat);
-  void HandleDevices(const Message::DeviceList& first, const Message::DeviceList& more);
   void HandleFrame(const Message::Frame& frame, uint32_t device_id);
   void HandlePolicy(uint32_t flags, uint32_t device_id);
-  void HandleConfig(uint32_t request_id, const Message::ConfigSettings& settings);
-  void HandleLog(const Message::LogMessage& message);
-  void HandleLogs(const Message::LogMessages& messages);
+  void HandleConfig(uint32_t request_id, const Message::ConfigSettings& settings, uint32_t device_id);
+  void HandleLog(const Message::LogMessage& message, uint32_t device_id);
+  void HandleLogs(const Message::LogMessages& messages, uint32_t device_id);
+  void HandleTemperatures(const Message::DeviceTemperature& message, uint32_t device_id);
 
-  // What device lists lead to, one event per poll.
+  void HandleDevices(const Message::DeviceList& first, const Message::DeviceList& more);
   void Tell(const DeviceTable::Change& change);
-  void Remove(const VeskDevice& device);
-  VESK_DEVICE_REF ReferenceTo(const VeskDevice& device) const { return {context_->connection, device.id}; }
+  void Remove(uint32_t device_id);
 
   template <typename Change>
   void ChangeSubscriptions(Change change);
