@@ -16,8 +16,9 @@
 namespace vesk {
 
 namespace FlatBuffers {
+struct Image;
 struct ImageFrame;
-}
+}  // namespace FlatBuffers
 
 /// Puts the images of a session together.
 ///
@@ -67,7 +68,7 @@ class ImageAssembly {
   /// The event, with the images turned as the calibration says (which may be null). Its pixels stay until
   /// `ReleaseFinished`. Throws `eVeskRS_ProtocolError`.
   VESK_IMAGE_EVENT MakeEvent(const Images& images, const CalibrationInfo* calibration,
-                             const qm::TimestampCorrection& correction);
+                             const qm::TimestampCorrection& correction) const;
 
  private:
   /// Memory of the application.
@@ -84,21 +85,26 @@ class ImageAssembly {
     void (*const deallocate_)(void*, void*);
     void* const state_;
   };
-  /// A received part.
+  /// A received part. Without memory it is empty.
   struct Part {
+    uint8_t* bytes() const { return memory ? memory->data + offset : nullptr; }
+
     std::shared_ptr<Memory> memory;  // several parts may share it
-    uint32_t offset;
-    uint32_t size;
+    uint32_t offset = 0;
+    uint32_t size = 0;
   };
 
+  static std::shared_ptr<Memory> Allocate(uint32_t size, uint32_t type, const VESK_ALLOCATOR& allocator);
   Part Place(uint32_t size, const VESK_ALLOCATOR& allocator);
-  void Describe(const Images& images, size_t index, VESK_IMAGE* image) const;
+  void ReadLayout();
+  [[noreturn]] void PassOver(eVeskRS reason);
+  VESK_IMAGE ReadImage(const FlatBuffers::Image& image, uint32_t camera) const;
 
   std::vector<Part> parts_;  // of the current frame, as they came; the first is the layout
-  ImageLayout layout_;       // where the next ones belong, if it told
+  ImageLayout layout_;       // where the others belong, if it told
   std::vector<std::shared_ptr<Memory>> groups_;  // of the layout, once a part needed them
   bool finished_ = false;                        // described: the next part begins a new frame
-  bool refused_ = false;                         // the application had no memory for one of the parts
+  bool passed_over_ = false;                     // given up: its other parts are dropped
   std::vector<uint8_t> description_;
   std::unordered_map<uint32_t, std::vector<uint8_t>> damaged_calibrations_;  // by device; told once
 };
