@@ -146,13 +146,6 @@ struct Client {
     const std::string failure = FailureOf([&] { connection->Poll(timeout, &message); });
     return failure.empty() ? Describe(message) : failure;
   }
-  /// All that comes at once.
-  std::vector<std::string> PollAll() {
-    std::vector<std::string> events;
-    for (std::string event = Poll(); event != "none"; event = Poll(20)) events.push_back(std::move(event));
-    return events;
-  }
-
   const std::shared_ptr<VeskConnection> connection;
 };
 
