@@ -121,7 +121,7 @@ void VeskSession::ReceiveEnvelope() {
       HandleLogin(response);
     return;
   }
-  const uint32_t device_id = devices_.FindId(envelope_.device_serial());
+  const uint32_t device_id = envelope_.has_device_serial() ? devices_.FindId(envelope_.device_serial()) : 0;
   if (envelope_.kind() == Message::Message::Response) HandleResponse(response, device_id);
   if (envelope_.kind() == Message::Message::Event) HandleEvent(envelope_.event(), device_id);
 }

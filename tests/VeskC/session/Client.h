@@ -49,6 +49,21 @@ std::string FailureOf(Call&& call) {
   return "";
 }
 
+inline std::string Describe(const VESK_VARIANT& value) {
+  switch (value.type) {
+    case eVeskValueType_Boolean:
+      return value.boolean ? "true" : "false";
+    case eVeskValueType_Int32:
+      return std::to_string(value.int32);
+    case eVeskValueType_Float:
+      return fmt::format("{}", float{value.float32});
+    case eVeskValueType_String:
+      return value.string;
+    default:
+      return "nothing";
+  }
+}
+
 /// What an application sees of an event, with "@" and the id of its device.
 inline std::string Describe(const VESK_CONNECTION_MESSAGE& message) {
   const auto text = [&]() -> std::string {
@@ -87,22 +102,19 @@ inline std::string Describe(const VESK_CONNECTION_MESSAGE& message) {
       }
       case eVeskEventType_LogEvent: {
         const auto event = *static_cast<const VESK_LOG_EVENT*>(record);
-        return fmt::format("log {} {}", int{event.severity}, event.message);
+        return fmt::format("log {} {}", int{event.severity}, std::string(event.message));
       }
       case eVeskEventType_LogEvents: {
         const auto events = *static_cast<const VESK_LOG_EVENTS*>(record);
         std::string lines = "logs";
         for (uint32_t i = 0; i < events.count; ++i)
-          lines += fmt::format(" {} {}", int{events.events[i].severity}, events.events[i].message);
+          lines +=
+              fmt::format(" {} {}", int{events.events[i].severity}, std::string(events.events[i].message));
         return lines;
       }
       case eVeskEventType_ConfigResponse: {
         const auto event = *static_cast<const VESK_CONFIG_RESPONSE_EVENT*>(record);
-        const std::string values[] = {"nothing", event.value.boolean ? "true" : "false",
-                                      std::to_string(event.value.int32),
-                                      fmt::format("{}", float{event.value.float32}),
-                                      event.value.type == eVeskValueType_String ? event.value.string : ""};
-        return fmt::format("config {} {}", uint32_t{event.request_id}, values[event.value.type]);
+        return fmt::format("config {} {}", uint32_t{event.request_id}, Describe(event.value));
       }
       case eVeskEventType_ConfigChange: {
         const auto event = *static_cast<const VESK_CONFIG_CHANGE_EVENT*>(record);

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "Client.h"
 
 namespace vesk {
@@ -155,6 +157,36 @@ TEST_F(LoggedIn, SendsRequests) {
   EXPECT_EQ(FailureOf([&] { connection.SetClassifierThresholds(nullptr, NAN, 0); }), "InvalidArgument");
   connection.SetPolicyFlags(nullptr, 0, 8, true);
   EXPECT_EQ(FailureOf([&] { connection.SetPause(true); }), "InvalidArgument");
+}
+
+TEST_F(LoggedIn, SurvivesDamagedMessages) {
+  const char* const messages[] = {
+      R"(kind: Event event { type: Device devices { devices { serial_number: "A" baseline: 64 info_value_c: 1e30
+           camera_count: 2 image_width: 640 image_height: 480 calibration { type: 3 data: "{}" }
+           transform_translation { x: 1 y: 2 } extrinsics { extrinsics { } } } } })",
+      R"(kind: Event device_serial: "A" event { type: Frame frame { frame_id: 3 timestamp: 100 hands { id: 1 }
+           pointables { id: 11 hand_id: 1 kind: Finger } device_frame_rate: 90 devices { serial_number: "B" } } })",
+      R"(kind: Event event { type: PointMapping point_mapping { frame_id: 6 timestamp: 1 point_ids: [4, 2]
+           point_coordinates: [1, 2, 3, 4, 5, 6] components_per_point: 3 points_per_id: 1 } })",
+      R"(kind: Response response { type: Heartbeat result: 0 heartbeat { timestamp: 5 ping { timestamp: 4 } } })",
+      R"(kind: Response response { type: Config result: 0 config { settings { key: "k" value { bool_value: true } } } })",
+      R"(kind: Event event { type: LogMessages log_messages { messages { severity: 1 text: "one" } } })",
+  };
+  std::mt19937 random(1);
+  const WireText wire;
+  for (int round = 0; round < 300; ++round) {
+    for (const char* const message : messages) {
+      std::string bytes = wire.Encode(message);
+      for (int i = 0; i < 3; ++i) bytes[random() % bytes.size()] = static_cast<char>(random());
+      if (random() % 4 == 0) bytes.resize(random() % bytes.size());
+      service.Send(1, bytes);
+    }
+    service.Say(R"(kind: Event event { type: LogMessage log_message { text: "end" } })");
+    std::string event;
+    do event = client.Poll();
+    while (event != "log 0 end" && event != "none" && event != "lost");
+    ASSERT_EQ(event, "log 0 end");
+  }
 }
 
 TEST_F(LoggedIn, NoticesAtOnceThatTheServiceHasGone) {
