@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "VeskC/session/VeskSession.h"
+#include "VeskC/shared/ApiCallScope.h"
 #include "log/Log.h"
 
 namespace vesk {
@@ -43,6 +44,7 @@ PortSlot::~PortSlot() { Close(); }
 
 void PortSlot::Connect() {
   if (connecting_) return;
+  ApiCallScope scope("HandleTryConnect");
   VESK_LOG_DEBUG(console, "Trying to connect to port {}", port);
   try {
     client_->Connect();
@@ -51,6 +53,7 @@ void PortSlot::Connect() {
     if (!std::exchange(reported_, true))
       VESK_LOG_ERROR(console, "Cannot connect to port {}: {}", port, error.what());
   }
+  scope.Return(connecting_);
 }
 
 std::shared_ptr<VeskSession> PortSlot::session() const {

@@ -15,6 +15,7 @@
 #include "VeskC/shared/ApiCallScope.h"
 #include "VeskC/shared/api_exception.h"
 #include "log/Log.h"
+#include "transport/AsioContext.h"
 #include "utility/Json.h"
 
 namespace vesk {
@@ -134,11 +135,9 @@ std::shared_ptr<PortSlot> VeskConnection::FindService(milliseconds timeout) {
   }
 
   const std::lock_guard lock(slots_mutex_);
-  const size_t tried = config_.Ports().size();
-  if (config_.AddDefaultPorts()) {
-    const std::vector<int32_t> ports = config_.Ports();
-    for (size_t i = tried; i < ports.size(); ++i) slots_.push_back(MakeSlot(ports[i]));
-  }
+  if (!config_.AddDefaultPorts()) return nullptr;
+  for (const int32_t port : config_.Ports())
+    if (port != ServerEndpointConfig::kLocalSocket) slots_.push_back(MakeSlot(port));
   return nullptr;
 }
 
@@ -189,8 +188,11 @@ std::shared_ptr<PortSlot> VeskConnection::CurrentSlot() const {
 }
 
 std::shared_ptr<VeskSession> VeskConnection::GetSession() const {
+  ApiCallScope scope("GetSession");
   const auto slot = CurrentSlot();
-  return slot ? slot->session() : nullptr;
+  auto session = slot ? slot->session() : nullptr;
+  scope.Return(session.get());
+  return session;
 }
 
 std::shared_ptr<VeskSession> VeskConnection::RequireSession() const {
@@ -273,7 +275,7 @@ VeskDevice* VeskConnection::FindDevice(uint32_t device_id) const {
 void VeskConnection::GetDeviceFrameRate(const VeskDevice* device, float* frame_rate) const {
   const auto session = RequireSession();
   const auto known = session->devices().Find(session->devices().IdOf(device));
-  *frame_rate = known ? known->state().frame_rate : 0;
+  *frame_rate = known ? known->Update([](auto& state) { return state.frame_rate; }) : 0;
 }
 
 bool VeskConnection::GetDeviceTemperatures(const VeskDevice* device, const float** temperatures,

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "Client.h"
+#include "ImageMessage.h"
 
 namespace vesk {
 namespace {
@@ -157,6 +158,26 @@ TEST_F(LoggedIn, SendsRequests) {
   EXPECT_EQ(FailureOf([&] { connection.SetClassifierThresholds(nullptr, NAN, 0); }), "InvalidArgument");
   connection.SetPolicyFlags(nullptr, 0, 8, true);
   EXPECT_EQ(FailureOf([&] { connection.SetPause(true); }), "InvalidArgument");
+}
+
+TEST_F(LoggedIn, GetsImagesOnlyWhenItWantsThem) {
+  ImageMessage().Send(service);
+  service.Say("kind: Response response { type: Policy result: 0 policy: 2 }");
+  EXPECT_EQ(client.Poll(), "policy 2");
+  EXPECT_EQ(client.Poll(), "mode 0") << "known from now on";
+  ImageMessage().Send(service);
+  EXPECT_EQ(client.Poll(), "event 265 @1");
+
+  // An application that didn't poll for long gets the next image and not the old ones, nor what came between.
+  ImageMessage().Send(service);
+  service.Say(R"(kind: Event event { type: Device devices { } })");
+  ImageMessage().Send(service);
+  std::this_thread::sleep_for(std::chrono::milliseconds(2100));
+  EXPECT_EQ(client.Poll(), "event 265 @1");
+  EXPECT_THAT(service.Hear(), HasSubstr("type: Ping")) << "one for all the seconds";
+  EXPECT_THAT(service.Hear(), HasSubstr("type: Device"));
+  EXPECT_THAT(service.Hear(), HasSubstr("policy: 2 policy_set: 0 policy_clear: 0"));
+  EXPECT_EQ(client.Poll(10), "none");
 }
 
 TEST_F(LoggedIn, SurvivesDamagedMessages) {
