@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <pthread.h>
 
 #include <cmath>
 #include <functional>
@@ -165,6 +166,21 @@ TEST_F(Library, MapsPointsLikeTheApplicationsOpenCV) {
     EXPECT_NEAR(pixel.x, pixels[0].x, 0.1);
   }
   EXPECT_TRUE(std::isnan(VeskPixelToRectilinear(nullptr, eVeskCameraSide_Left, {}).x));
+}
+
+TEST_F(Library, LetsApplicationsCancelAThread) {
+  pthread_t thread;
+  const auto poll = [](void* connection) -> void* {
+    VESK_CONNECTION_MESSAGE message;
+    for (;;) VeskPollConnection(static_cast<VESK_CONNECTION>(connection), 10000, &message);
+  };
+  ASSERT_EQ(pthread_create(&thread, nullptr, poll, connection), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  pthread_cancel(thread);
+  void* result = nullptr;
+  pthread_join(thread, &result);
+  EXPECT_EQ(result, PTHREAD_CANCELED);
+  FindCamera();  // the connection is still of use
 }
 
 TEST_F(Library, ReadsDevicesWhileTheyComeAndGo) {
