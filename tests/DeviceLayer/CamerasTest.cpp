@@ -18,7 +18,7 @@
 #include "Firmware/LoadFirmware.h"
 #include "Streaming/BroadcastServerHost.h"
 #include "resource_manager/ResourceManager.h"
-#include "support/TemporaryFolder.h"
+#include "support/UserFolder.h"
 
 namespace vesk {
 namespace {
@@ -35,9 +35,9 @@ std::function<void()> during_pause = [] {};
 class CamerasTest : public testing::Test, public DeviceUpdateListener {
  protected:
   CamerasTest() {
-    ResourceManager::SetUserAccessibleDirectory(folder);
     setenv("OSTREL_QDAT_DIR", VESK_BUNDLES, 1);
     std::ofstream(rig_file) << camwright::simulation::RigCalibration();
+    paused_ms = 0;
     uvc::ReplacePause([](std::chrono::milliseconds duration) {
       if (duration < std::chrono::seconds(1)) return std::this_thread::sleep_for(duration);
       paused_ms += duration.count();
@@ -83,7 +83,7 @@ class CamerasTest : public testing::Test, public DeviceUpdateListener {
     return layer->GetDevice(ids()[settings.serial]);
   }
 
-  const vesk::test::TemporaryFolder folder;
+  const test::UserFolder folder;
   /// The rig looks for its calibration beside the program.
   const std::string rig_serial = "T" + std::to_string(getpid()) + "-1";
   const std::string rig_file =

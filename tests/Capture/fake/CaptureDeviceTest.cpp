@@ -174,8 +174,8 @@ TEST_F(PlaybackTest, MovesTheCamerasAsRecorded) {
   }
 }
 
-TEST(Playback, HasADefaultRecording) {
-  ResourceManager::SetUserAccessibleDirectory(VESK_DATA);
+TEST_F(PlaybackTest, HasADefaultRecording) {
+  std::filesystem::create_directory_symlink(VESK_DATA "/test_assets", folder / "test_assets");
   CaptureDevice device(1, makeDefaultFakeDeviceConfig());
   device.open();
   EXPECT_EQ(device.get_calibration_type(), "vesk");
