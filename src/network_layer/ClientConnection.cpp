@@ -127,7 +127,9 @@ void ClientConnection::onMessage(const std::shared_ptr<Connection>&, std::uint16
     return;
   }
   Message::Message message;
-  if (!message.ParseFromArray(payload.data(), static_cast<int>(payload.size()))) {
+  // In two steps, or the library itself would write about each message that lacks a field.
+  if (!message.ParsePartialFromArray(payload.data(), static_cast<int>(payload.size())) ||
+      !message.IsInitialized()) {
     VESK_LOG_WARN(server, "Unable to parse message");
     return;
   }
