@@ -4,7 +4,7 @@
 #include <fmt/ranges.h>
 
 #include "client_layer/events/IClientLayer.h"
-#include "transport/Service.h"
+#include "../transport/Service.h"
 
 namespace vesk {
 
