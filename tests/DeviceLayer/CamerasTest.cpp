@@ -13,6 +13,7 @@
 
 #include "Calibration/Calibration.h"
 #include "Capture/camwright/Simulation.h"
+#include "Capture/camwright/VideoCapture.h"
 #include "Capture/uvc/Pause.h"
 #include "DeviceLayer/DeviceLayer.h"
 #include "Firmware/LoadFirmware.h"
@@ -181,6 +182,31 @@ TEST_F(CamerasTest, GetNewFirmwareWhenTheirsIsTooOld) {
 
   layer->NotifyDeviceHasChanged();
   EXPECT_EQ(refused, 1);
+}
+
+TEST_F(CamerasTest, AreUpdatedOnceEvenIfTheyStillReportTheirOldFirmware) {
+  const auto cameras = std::make_shared<camwright::simulation::Backend>();
+  camwright::simulation::install(cameras);
+  Settings settings = Settings::of(Model::Vesk2);
+  settings.firmware = "3.8.6";
+  std::atomic<int> erased = 0, looks = 0;
+  cameras->plug(settings)->intercept([&](Access& access) {
+    erased +=
+        access.target == Access::OvtUnit && access.write && access.data[0] == 9 && access.data[1] == 0x80;
+    if (access.target != Access::Block || access.write ||
+        access.number != camwright::CAP_PROP_FIRMWARE_VERSION)
+      return true;
+    const double old = 0x386;
+    std::memcpy(access.data.data(), &old, sizeof old);
+    ++looks;
+    return true;
+  });
+  start();
+  ASSERT_TRUE(comes([&] { return erased == 1 && looks >= 2; }));
+  const int before = looks;
+  layer->NotifyDeviceHasChanged();
+  ASSERT_TRUE(comes([&] { return looks > before; }));
+  EXPECT_EQ(erased, 1);
 }
 
 TEST_F(CamerasTest, AreNotUpdatedOnceTheyAreOutOfService) {

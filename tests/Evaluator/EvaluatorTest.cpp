@@ -188,10 +188,10 @@ TEST(Evaluator, LetsNativeModelsReadTheCamerasImages) {
         EXPECT_THROW(evaluator->setInitThreshold(0.5f), std::runtime_error);
       }
       const PoseData pose = evaluator->getOutput(frames, nullptr).pose;
-      return std::vector<float>(pose.leftJoints().begin(), pose.leftJoints().begin() + 7);
+      return std::vector<float>(pose.leftJoints().begin(), pose.leftJoints().begin() + 8);
     };
-    EXPECT_THAT(shown({}), ElementsAre(0, 10, 1, 11, 2, 12, -1));
-    EXPECT_THAT(shown({{"init_threshold", 0.25f}}), ElementsAre(0, 10, 1, 11, 2, 12, 0.25f));
+    EXPECT_THAT(shown({}), ElementsAre(0, 10, 1, 11, 2, 12, -1, 1));
+    EXPECT_THAT(shown({{"init_threshold", 0.25f}}), ElementsAre(0, 10, 1, 11, 2, 12, 0.25f, 1));
   }
 }
 
