@@ -1,5 +1,7 @@
 #include "network_layer/ClientConnection.h"
 
+#include <fmt/format.h>
+
 #include <array>
 #include <chrono>
 #include <cstdio>
@@ -155,7 +157,7 @@ void ClientConnection::handleRequest(const Message::Request& request, const Seri
     case Message::Request::Device:
       return push<DeviceListQuery>();
     case Message::Request::Pipeline:
-      return sendPauseUpdate(request.pipeline_action());
+      return push<PauseUpdate>(request.pipeline_action() == Message::Pause);
     case Message::Request::SubscribedEvents: {
       const auto& devices = request.subscribed_devices();
       return push<DeviceSubscriptions>(std::vector<std::string>(devices.begin(), devices.end()));
@@ -186,10 +188,6 @@ void ClientConnection::handlePolicyRequest(const Message::Request& request, cons
     VESK_LOG_INFO(console, "PolicyFlagUpdate (tracking mode), client id: {}, set: {}, clear: {}", client_id_,
                   set, clear);
   push<PolicyFlagUpdate>(set, clear, serial);
-}
-
-void ClientConnection::sendPauseUpdate(Message::PauseResumeAction action) {
-  push<PauseUpdate>(action == Message::Pause);
 }
 
 void ClientConnection::handleAuthenticateRequest(const Message::AuthenticateRequest& request,

@@ -34,7 +34,7 @@ class ClientConnection final : public ykt::net::MessageObserver {
   /// Ends the connection of a client that has stalled. Waits for the server's io thread.
   void giveUp();
 
-  // False when the client has gone.
+  /// False when the client has gone.
   bool sendMessage(const Message::Message& message);
 
   // What the client layer has for the client. A failure is logged.
@@ -56,7 +56,6 @@ class ClientConnection final : public ykt::net::MessageObserver {
 
   void handleRequest(const Message::Request& request, const Serial& serial);
   void handlePolicyRequest(const Message::Request& request, const Serial& serial);
-  void sendPauseUpdate(Message::PauseResumeAction action);
 
   // `arrival` is when the request came, in microseconds.
   void handleAuthenticateRequest(const Message::AuthenticateRequest& request, int64_t arrival);
