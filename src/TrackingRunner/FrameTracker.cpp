@@ -50,8 +50,9 @@ std::optional<cv::Size> modelSize(const TrackingRunner::Device& device, const Co
 
 }  // namespace
 
-FrameTracker::FrameTracker(RunnerState& state, const Config& config)
+FrameTracker::FrameTracker(RunnerState& state, const Config& config, MarkerTracking& markers)
     : state_(state),
+      markers_(markers),
       no_video_timeout_(config.get(settings::kNoVideoDeviceRebootTimeout)),
       model_size_(modelSize(state.runner.device(), config)),
       low_power_(config) {}
@@ -67,7 +68,7 @@ bool FrameTracker::trackNext() {
   noteFrame(index, Clock::now());
   followCalibration();
   const auto timestamp = static_cast<int64_t>(state_.device->get_last_frame_time());
-  lookForMarkers(*frame, timestamp);
+  markers_.process(*frame, timestamp);
   if (model_size_) cv::resize(frame->matrix, frame->matrix, *model_size_);
   if (state_.recording.record(*frame)) return true;
 
@@ -112,13 +113,6 @@ void FrameTracker::followCalibration() {
   if (!calibration || calibration == state_.currentCalibration()) return;
   state_.setCalibration(calibration);
   moved_ = calibration;
-}
-
-void FrameTracker::lookForMarkers(const ImageFrame& frame, int64_t timestamp) {
-  if (!markers_ || frame.dark || frame.image_count == 0) return;
-  const cv::Mat first_camera = frame.matrix.rowRange(0, frame.matrix.rows / frame.image_count);
-  markers_->process(
-      std::make_shared<qm::fiducial::EventIn>(state_.currentCalibration(), first_camera.clone(), timestamp));
 }
 
 FrameTracker::Output FrameTracker::track(const Frame& frame, const FrameInfo& info) {
@@ -199,32 +193,6 @@ void FrameTracker::showViewers(const Output& output) const {
   if (!output.image.empty() && host->GetImageStreaming()->HasImageSubscribers())
     host->GetImageStreaming()->SendTrackingImage(output.image);
   if (!output.results.empty()) host->GetFrameMetricsSender()->SendFrameMetrics(output.results.front());
-}
-
-void FrameTracker::trackMarkers(bool enabled) {
-  if (!enabled) return markers_.reset();
-  const uint32_t id = state_.deviceIds().front();
-  markers_ = std::make_unique<qm::fiducial::Tracker>(
-      static_cast<int32_t>(id), [this](std::vector<qm::fiducial::Data> markers) {
-        state_.messages.push(std::make_shared<FiducialsDetectedMessage>(std::move(markers)));
-      });
-  aimMarkers();
-}
-
-/// Images of a device that hangs upside down come from its other camera.
-void FrameTracker::aimMarkers() {
-  if (!markers_) return;
-  markers_->setInverted(state_.currentStatus().camera_orientation == CameraOrientation::FixedInverted);
-}
-
-void FrameTracker::reportMarkers(const std::vector<qm::fiducial::Data>& markers) {
-  if (!markers_) return;
-  state_.listener.onFiducialsDetected(static_cast<uint32_t>(markers_->deviceId()), markers, state_.source());
-}
-
-void FrameTracker::noteOrientation() {
-  undistortion_.reset();
-  aimMarkers();
 }
 
 }  // namespace vesk::tracking_runner

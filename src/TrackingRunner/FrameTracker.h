@@ -9,6 +9,7 @@
 
 #include "TrackingRunner/FrameSubtractionBuffer.h"
 #include "TrackingRunner/LowPower.h"
+#include "TrackingRunner/MarkerTracking.h"
 #include "TrackingRunner/RunnerState.h"
 
 namespace vesk::tracking_runner {
@@ -17,18 +18,15 @@ namespace vesk::tracking_runner {
 /// control channel and the recording. Belongs to the tracking thread.
 class FrameTracker {
  public:
-  FrameTracker(RunnerState& state, const Config& config);
+  FrameTracker(RunnerState& state, const Config& config, MarkerTracking& markers);
 
   /// Waits for the next frame and tracks it. False when none came.
   bool trackNext();
   /// No frames are expected for now.
   void noteIdle() { last_frame_ = Clock::now(); }
 
-  /// Markers are looked for while they are tracked. Throws when their settings are wrong.
-  void trackMarkers(bool enabled);
-  void reportMarkers(const std::vector<qm::fiducial::Data>& markers);
-  /// The device has been turned.
-  void noteOrientation();
+  /// The device has been turned, so its images are distorted otherwise.
+  void forgetUndistortion() { undistortion_.reset(); }
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -44,8 +42,6 @@ class FrameTracker {
   void noteMissingFrame(Clock::time_point now);
   void noteFrame(int64_t index, Clock::time_point now);
   void followCalibration();
-  void lookForMarkers(const ImageFrame& frame, int64_t timestamp);
-  void aimMarkers();
 
   Output track(const Frame& frame, const FrameInfo& info);
   void trackTriple(const Frame& frame, Output& output);
@@ -59,6 +55,7 @@ class FrameTracker {
   void showViewers(const Output& output) const;
 
   RunnerState& state_;
+  MarkerTracking& markers_;
   const std::optional<uint64_t> no_video_timeout_;  ///< ms
   std::optional<cv::Size> model_size_;              ///< when frames come larger than models take them
   LowPower low_power_;
@@ -71,7 +68,6 @@ class FrameTracker {
   std::shared_ptr<const Calibration> moved_;  ///< The cameras have moved, and no model knows yet.
   FrameSubtractionBuffer triples_;
   std::shared_ptr<const UndistortionTable> undistortion_;
-  std::unique_ptr<qm::fiducial::Tracker> markers_;
 };
 
 }  // namespace vesk::tracking_runner

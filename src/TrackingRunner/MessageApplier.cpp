@@ -58,11 +58,11 @@ void MessageApplier::apply(const Message& message) {
     case Message::Framerate:
       return setFrameRate(valueOf<FramerateMessage>(message));
     case Message::FiducialsDetected:
-      return frames_.reportMarkers(valueOf<FiducialsDetectedMessage>(message));
+      return markers_.report(valueOf<FiducialsDetectedMessage>(message));
     case Message::ModelEvaluationPaused:
       return pauseEvaluation(valueOf<ModelEvaluationPausedMessage>(message));
     case Message::FiducialTrackerState:
-      return trackMarkers(valueOf<FiducialTrackerStateMessage>(message));
+      return valueOf<FiducialTrackerStateMessage>(message) ? markers_.enable() : markers_.disable();
     default:
       if (!state_.isMultiModel()) return applyToSingleModel(message);
       VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
@@ -130,7 +130,7 @@ void MessageApplier::turnCamera(CameraOrientation orientation) {
     const std::lock_guard lock(state_.mutex);
     state_.status.camera_orientation = orientation;
   }
-  frames_.noteOrientation();
+  frames_.forgetUndistortion();
   state_.reportStatus(Reason::OrientationChanged);
 }
 
@@ -204,14 +204,6 @@ void MessageApplier::disableMultiModel() {
 
 void MessageApplier::setFrameRate(double fps) {
   if (!state_.setFrameRate(fps)) VESK_LOG_ERROR(console, "Could not set device framerate to {}", fps);
-}
-
-void MessageApplier::trackMarkers(bool enabled) {
-  try {
-    frames_.trackMarkers(enabled);
-  } catch (const std::exception& error) {
-    VESK_LOG_ERROR(console, "Failed to initialise marker tracker: {}", error.what());
-  }
 }
 
 void MessageApplier::pauseEvaluation(bool paused) {

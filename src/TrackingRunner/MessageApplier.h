@@ -1,6 +1,7 @@
 #pragma once
 
 #include "TrackingRunner/FrameTracker.h"
+#include "TrackingRunner/MarkerTracking.h"
 #include "TrackingRunner/ModelSelector.h"
 #include "TrackingRunner/RunnerState.h"
 
@@ -10,8 +11,8 @@ namespace vesk::tracking_runner {
 /// frames.
 class MessageApplier {
  public:
-  MessageApplier(RunnerState& state, ModelSelector& models, FrameTracker& frames)
-      : state_(state), models_(models), frames_(frames) {}
+  MessageApplier(RunnerState& state, ModelSelector& models, FrameTracker& frames, MarkerTracking& markers)
+      : state_(state), models_(models), frames_(frames), markers_(markers) {}
 
   /// Applies what is in the queue, up to a message that switches the model. A message that fails is logged.
   void applyAll();
@@ -31,12 +32,12 @@ class MessageApplier {
   void enableMultiModel(const EnableMultiModelModeMessage& message);
   void disableMultiModel();
   void setFrameRate(double fps);
-  void trackMarkers(bool enabled);
   void pauseEvaluation(bool paused);
 
   RunnerState& state_;
   ModelSelector& models_;
   FrameTracker& frames_;
+  MarkerTracking& markers_;
 
   // What the present round has done.
   bool started_ = false;

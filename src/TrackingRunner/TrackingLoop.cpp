@@ -6,9 +6,10 @@ namespace vesk::tracking_runner {
 
 TrackingLoop::TrackingLoop(RunnerState& state, const Config& config)
     : state_(state),
-      frames_(state, config),
+      markers_(state),
+      frames_(state, config, markers_),
       models_(state),
-      messages_(state, models_, frames_),
+      messages_(state, models_, frames_, markers_),
       auxiliary_(state, config) {}
 
 void TrackingLoop::join() {
@@ -26,7 +27,7 @@ void TrackingLoop::run() {
   models_.finishSwitch();
   VESK_LOG_INFO(console, "Joining the auxilliary thread");
   auxiliary_.join();
-  frames_.trackMarkers(false);
+  markers_.disable();
 
   state_.tracking = false;
   state_.reportStatus(TrackingRunner::StatusReason::Ended);

@@ -36,6 +36,7 @@ class TrackingLoop {
   std::optional<End> recover(const std::exception& error);
 
   RunnerState& state_;
+  MarkerTracking markers_;
   FrameTracker frames_;
   ModelSelector models_;
   MessageApplier messages_;

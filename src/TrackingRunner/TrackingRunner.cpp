@@ -158,9 +158,11 @@ void TrackingRunner::setClassifierThresholds(double init, double kill) {
     has_thresholds = state_->has_thresholds;
   }
   if (!has_thresholds) {
+    const std::optional<std::vector<std::string>> same_hints;
+    const std::optional<std::string> same_model;
     const ThresholdMap thresholds{{"init_threshold", init_threshold}, {"kill_threshold", kill_threshold}};
-    return pushMessage(std::make_shared<tracking_runner::ReloadMessage>(std::nullopt, std::nullopt,
-                                                                        std::nullopt, thresholds));
+    return pushMessage(
+        std::make_shared<tracking_runner::ReloadMessage>(std::nullopt, same_hints, same_model, thresholds));
   }
   const std::lock_guard lock(state_->evaluator_lock);
   state_->hand_tracker->set_classifier_thresholds(init_threshold, kill_threshold);

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <functional>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -13,9 +14,12 @@
 #include <utility>
 #include <vector>
 
+#include "Calibration/KbRad4.h"
 #include "Capture/PlainCamera.h"
 #include "TrackingRunner/TrackingRunner.h"
 #include "log/Log.h"
+#include "resource_manager/ResourceManager.h"
+#include "support/ErrorOf.h"
 #include "support/TemporaryFolder.h"
 
 /// A camera, models and a hand tracker that only keep a diary, and a listener that keeps one too.
@@ -66,6 +70,7 @@ class DiaryCamera : public PlainCamera {
   bool is_open() const override { return open; }
   std::shared_ptr<ImageFrame> read() override {
     std::this_thread::sleep_for(1ms);
+    if (silent) return nullptr;
     return on_read ? on_read() : frame(false);
   }
   static std::shared_ptr<ImageFrame> frame(bool dark) {
@@ -96,8 +101,25 @@ class DiaryCamera : public PlainCamera {
     return note("attributes", *attributes.framerate.value);
   }
 
+  std::shared_ptr<Calibration> get_calibration() const override { return std::atomic_load(&calibration); }
+  bool is_device_transform_configurable() const override { return true; }
+  bool set_device_transform(const Eigen::Matrix4f& transform) override {
+    return note("transform", transform(0, 3));
+  }
+
+  bool supports_temperature() const override { return true; }
+  bool OpenImu() override { return on_motion != nullptr; }
+  std::optional<ImuCalibration> GetImuCalibration() override {
+    return ImuCalibration{{2, 0, 0, 0, 2, 0, 0, 0, 2, 1, 1, 1}, {1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0}};
+  }
+  std::optional<ImuSample> get_imu_sample() override { return on_motion(); }
+
   std::atomic<bool> open = true;
-  std::function<std::shared_ptr<ImageFrame>()> on_read;  ///< set before tracking starts
+  std::atomic<bool> silent = false;
+  std::shared_ptr<Calibration> calibration = std::make_shared<qm::KbRad4>(std::vector<qm::KbRad4Camera>(2));
+  // Set before the runner starts.
+  std::function<std::shared_ptr<ImageFrame>()> on_read;
+  std::function<std::optional<ImuSample>()> on_motion;
 
  private:
   template <typename T>
@@ -134,7 +156,13 @@ class DiaryHandTracker : public HandTracker {
   explicit DiaryHandTracker(Diary& diary) : diary_(diary) {}
 
   std::vector<TrackingResult> process(const FrameInfo& info, const Frames& frames,
-                                      const std::shared_ptr<const Calibration>&) override {
+                                      const std::shared_ptr<const Calibration>& calibration) override {
+    if (calibration) diary_.write("calibration");
+    ++runs;
+    if (errors > 0) {
+      --errors;
+      throw std::runtime_error("no luck");
+    }
     if (on_process) on_process(frames);
     std::vector<TrackingResult> results(multi_model_.empty() ? 1 : multi_model_.size());
     for (TrackingResult& result : results) {
@@ -173,6 +201,8 @@ class DiaryHandTracker : public HandTracker {
   void set_model_evaluation_paused(bool paused) override { diary_.write(fmt::format("paused {}", paused)); }
 
   std::function<void(const Frames&)> on_process;  ///< set before tracking starts
+  std::atomic<int> runs = 0;
+  std::atomic<int> errors = 0;  ///< so many runs will fail
   std::atomic<uint32_t> hands = 1;
   std::atomic<FrameSubtractionState> subtraction = FrameSubtractionState::Off;
 
@@ -259,17 +289,32 @@ class DiaryListener : public TrackingRunner::Listener {
   Diary& diary_;
 };
 
+/// The user's folder, which a process chooses once.
+inline const std::filesystem::path& userFolder() {
+  static const TemporaryFolder folder;
+  static const bool chosen = (ResourceManager::SetUserAccessibleDirectory(folder), true);
+  static_cast<void>(chosen);
+  return folder;
+}
+
 /// A runner for device 7.
 class TrackingRunnerTest : public testing::Test {
  protected:
+  TrackingRunnerTest() { std::filesystem::remove(ResourceManager::HandTrackerConfigPath()); }
+
   /// Makes the runner, with these settings in its configuration, and starts it.
   void start(std::initializer_list<std::pair<const char*, Value>> settings = {}) {
     for (const auto& [key, value] : settings) config.set(key, value);
+    config.commit();
     runner = std::make_unique<TrackingRunner>(config, listener, 7, camera, CameraOrientation::FixedNormal,
                                               MaskConfig(), resources);
     runner->start();
   }
 
+  void reload(std::optional<TrackingMode> mode, std::optional<std::vector<std::string>> hints,
+              std::optional<std::string> preference) {
+    push<ReloadMessage>(mode, hints, preference, std::optional<ThresholdMap>());
+  }
   template <typename M, typename... Args>
   void push(Args&&... args) {
     runner->pushMessage(std::make_shared<M>(std::forward<Args>(args)...));
@@ -279,8 +324,7 @@ class TrackingRunnerTest : public testing::Test {
     ASSERT_TRUE(diary.has("7 tracking"));
   }
 
-  TemporaryFolder folder;
-  Config config{folder / "settings.json"};
+  Config config{userFolder() / "hand_tracker_config.json"};
   Diary diary;
   DiaryListener listener{diary};
   const std::shared_ptr<DiaryCamera> camera = std::make_shared<DiaryCamera>(diary);

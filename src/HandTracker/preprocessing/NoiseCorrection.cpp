@@ -10,15 +10,17 @@ namespace {
 /// Large changes pass at once, medium ones half-way, small ones not at all.
 inline uint8_t settle(uint8_t previous, uint8_t current) {
   constexpr uint8_t kLarge = 8;
-  constexpr uint8_t kSmall = 4;
+  constexpr uint8_t kMedium = 4;
   const uint8_t change = std::max(previous, current) - std::min(previous, current);
-  const uint8_t target = change > kSmall ? current : previous;
-  const uint8_t between = (previous + target + 1) / 2;
-  return change > kLarge ? current : between;
+  const uint8_t half_way = (previous + current + 1) / 2;
+  return change > kLarge ? current : change > kMedium ? half_way : previous;
 }
 
 void settle(uint8_t* __restrict previous, uint8_t* __restrict current, size_t count) {
-  for (size_t i = 0; i < count; ++i) previous[i] = current[i] = settle(previous[i], current[i]);
+  for (size_t i = 0; i < count; ++i) {
+    const uint8_t settled = settle(previous[i], current[i]);
+    previous[i] = current[i] = settled;
+  }
 }
 
 }  // namespace
@@ -29,9 +31,10 @@ void NoiseCorrection::apply(ImageFrame& frame) {
 
   uint8_t* previous = previous_.data;
   uint8_t* current = frame.begin();
-  for (; current + kBlock <= frame.end(); previous += kBlock, current += kBlock)
+  size_t left = frame.matrix.total();
+  for (; left >= kBlock; left -= kBlock, previous += kBlock, current += kBlock)
     settle(previous, current, kBlock);
-  settle(previous, current, frame.end() - current);
+  settle(previous, current, left);
 }
 
 }  // namespace vesk

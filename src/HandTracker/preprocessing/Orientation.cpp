@@ -1,13 +1,10 @@
 #include "HandTracker/preprocessing/Orientation.h"
 
-#include <opencv2/core.hpp>
+#include <algorithm>
 
 namespace vesk {
 
-void Reorient::apply(ImageFrame& frame) {
-  constexpr int kBothAxes = -1;
-  cv::flip(frame.matrix, frame.matrix, kBothAxes);
-}
+void Reorient::apply(ImageFrame& frame) { std::reverse(frame.begin(), frame.end()); }
 
 void ImageSwap::apply(ImageFrame& frame) {
   const int rows = frame.height() / 2;

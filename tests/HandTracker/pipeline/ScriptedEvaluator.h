@@ -14,9 +14,9 @@ namespace vesk {
 
 /// What a model may say of one hand.
 struct ScriptedHand {
-  Eigen::Vector3d position = Eigen::Vector3d::Zero();  ///< millimetres
   float presence = 1;
   float variance = -3;
+  Eigen::Vector3d position = Eigen::Vector3d::Zero();  ///< millimetres
 };
 
 /// The output of a model that sees these hands at rest.
