@@ -92,8 +92,7 @@ ServerMain::ServerMain(ServerListeningSettings settings) : settings_(complete(st
   legacy_monitor_ = std::make_unique<qm::Gen1Monitor>(
       [] {
         warnUser(
-            "Incompatible client detected. It was built for an older version of the Tracking Software that "
-            "is "
+            "Incompatible client detected. It was built for an older version of the Tracking Software that is "
             "not supported on this service.");
       },
       [] {

@@ -37,9 +37,9 @@ std::string manifest() {
   return text;
 }
 
-/// An open hand, `x` millimetres to the right of the camera.
+/// An open hand, 25 cm before the camera and `x` millimetres to the side.
 vesk::TestModelJoints joints(CapsuleHand hand, double x) {
-  hand.position.x() = x;
+  hand.position = {x, 250, 0};
   hand.update();
   const auto metres = (hand.getJointPositions().points / 1000).eval();
   vesk::TestModelJoints joints;
