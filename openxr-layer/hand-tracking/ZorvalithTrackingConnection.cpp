@@ -114,6 +114,7 @@ void ZorvalithTrackingConnection::EndForever() {
   {
     const std::lock_guard lock(slot.mutex);
     slot.ended = true;
+    slot.connection.reset();
   }
   if (connection) connection->Stop();
 }

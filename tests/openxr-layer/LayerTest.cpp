@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <fstream>
 #include <thread>
 
@@ -119,6 +120,30 @@ TEST(Layer, LeavesNothingBehindHoweverOftenItIsUsed) {
   EXPECT_EQ(client->openDevices, 0);
   EXPECT_EQ(Runtime().instances, 0);
   EXPECT_THAT(Read("/proc/self/maps"), Not(HasSubstr("libZorvalithHandTracking")));
+}
+
+TEST(Layer, ServesSeveralThreadsAtOnce) {
+  Application application({"XR_EXT_hand_tracking", "XR_FB_hand_tracking_aim"});
+  const XrHandTrackerEXT tracker = application.CreateTracker(XR_HAND_LEFT_EXT);
+  ASSERT_TRUE(application.WaitForHand(tracker, application.local).isActive);
+  std::atomic<int> located = 0;
+  const auto locate = [&](XrSpace base) {
+    for (int frame = 0; frame < 200; ++frame) {
+      located += application.Locate(tracker, base).isActive;
+      std::this_thread::sleep_for(500us);
+    }
+  };
+  std::thread local(locate, application.local), stage(locate, application.stage);
+  auto frame = NewRecord<XrFrameEndInfo>(XR_TYPE_FRAME_END_INFO);
+  for (int i = 0; i < 20; ++i) {
+    frame.environmentBlendMode = static_cast<XrEnvironmentBlendMode>(1 + i % 2);
+    EXPECT_EQ(CALL(application, xrEndFrame)(application.session, &frame), XR_SUCCESS);
+    if (i == 10) application.layer->client().Connect({{"B", {}}});
+    std::this_thread::sleep_for(5ms);
+  }
+  local.join();
+  stage.join();
+  EXPECT_GT(located, 200);
 }
 
 /// Destroys its instance only after `main`, like applications that keep everything in static objects.
