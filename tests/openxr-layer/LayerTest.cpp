@@ -17,6 +17,16 @@ namespace {
 
 constexpr int kWrist = XR_HAND_JOINT_WRIST_EXT;
 
+/// A setting for the instances that are created while it exists.
+class Setting {
+ public:
+  Setting(const char* name, const char* value) : name_(name) { setenv(name, value, 1); }
+  ~Setting() { unsetenv(name_); }
+
+ private:
+  const char* const name_;
+};
+
 /// How far a hand's wrist is from where it rests, in metres.
 float Error(const LocatedJoints& hand, bool left = true) {
   return (hand.at(kWrist) - Eigen::Vector3f(0, 0, 0.02f) - scene::Wrist(left)).norm();
@@ -33,7 +43,7 @@ size_t CountFiles(const std::string& folder) {
 }
 
 TEST(Layer, FollowsARestingHandWhileTheHeadMoves) {
-  setenv("ZORVALITH_OPENXR_HAND_FILTER_1EURO_ENABLED", "off", 1);
+  const Setting filter("ZORVALITH_OPENXR_HAND_FILTER_1EURO_ENABLED", "off");
   Application application;
   const XrHandTrackerEXT left = application.CreateTracker(XR_HAND_LEFT_EXT);
   const XrHandTrackerEXT right = application.CreateTracker(XR_HAND_RIGHT_EXT);
@@ -75,7 +85,7 @@ TEST(Layer, KnowsHowFastAHandMoves) {
 }
 
 TEST(Layer, KeepsEachCamerasPoseWhenTheServiceRestarts) {
-  setenv("ZORVALITH_OPENXR_HAND_FILTER_1EURO_ENABLED", "off", 1);
+  const Setting filter("ZORVALITH_OPENXR_HAND_FILTER_1EURO_ENABLED", "off");
   Application application;
   const ClientScript::Device front{"Front", scene::Turned(-20, {1, 0, 0}, {0, 0.05f, -0.1f})};
   const ClientScript::Device side{"Side", scene::Turned(45, {0, 1, 0}, {0.1f, 0, 0})};

@@ -56,6 +56,9 @@ TEST(Config, TakesTheFileAndThenTheEnvironment) {
   setenv("ZORVALITH_OPENXR_HEAD_FILTER_MOVING_AVERAGE_WINDOW_SIZE", "0", 1);
   Config::Reload();
   EXPECT_EQ(Config::Current()->head_filter_moving_average_window_size, 1);
+  for (const char* name :
+       {"POS_X", "FEATURE_HAND_INTERACTION", "TILT_ANGLE", "HEAD_FILTER_MOVING_AVERAGE_WINDOW_SIZE"})
+    unsetenv(Config::EnvironmentName(name).c_str());
 }
 
 TEST(ConnectionMetadata, DescribesTheApplication) {

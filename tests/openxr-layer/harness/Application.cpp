@@ -52,12 +52,12 @@ const std::filesystem::path& Layer::folder() {
       std::filesystem::copy_file(library, folder / std::filesystem::path(library).filename());
     std::filesystem::create_directory(folder / "sockets");
     Listen(folder / "sockets" / "Vesk Tarsis");
-    setenv("VESK_SOCKET_DIRECTORY", (folder / "sockets").c_str(), 1);
-    setenv("programdata", (folder / "machine").c_str(), 1);
-    setenv("appdata", (folder / "user").c_str(), 1);
     return true;
   }();
   static_cast<void>(isReady);
+  setenv("VESK_SOCKET_DIRECTORY", (folder / "sockets").c_str(), 1);
+  setenv("programdata", (folder / "machine").c_str(), 1);
+  setenv("appdata", (folder / "user").c_str(), 1);
   return folder;
 }
 
@@ -103,14 +103,16 @@ PFN_xrVoidFunction Layer::Find(XrInstance instance, const char* name) const {
 }
 
 Application::Application(std::vector<const char*> extensions) {
-  if (layer->client().devices.empty())
-    layer->client().Connect({{"A", scene::Turned(0, {0, 1, 0}, {0, 0.02f, -0.08f})}});
+  ClientScript& client = layer->client();
+  client.devices = {{"A", scene::Turned(0, {0, 1, 0}, {0, 0.02f, -0.08f})}};
+  client.hands = {};
   if (XR_FAILED(layer->CreateInstance(extensions, &instance))) throw std::runtime_error("no instance");
   CreateSession();
 }
 
 Application::~Application() {
-  if (layer && instance != XR_NULL_HANDLE) CALL(*this, xrDestroyInstance)(instance);
+  CALL(*this, xrDestroyInstance)(instance);
+  Runtime().Restart();
 }
 
 void Application::CreateSession() {

@@ -281,11 +281,12 @@ struct Guarded<function, name> {
 #define FUNCTIONS(_)                                                                                        \
   _(xrCreateInstance)                                                                                       \
   _(xrDestroyInstance)                                                                                      \
-  _(xrGetInstanceProperties) _(xrEnumerateInstanceExtensionProperties) _(xrPollEvent) _(xrGetSystem)        \
-      _(xrGetSystemProperties) _(xrCreateSession) _(xrDestroySession) _(xrCreateReferenceSpace)             \
-          _(xrCreateActionSpace) _(xrDestroySpace) _(xrLocateSpace) _(xrEndFrame) _(xrStringToPath)         \
-              _(xrPathToString) _(xrCreateActionSet) _(xrDestroyActionSet) _(xrCreateAction)                \
-                  _(xrDestroyAction) _(xrSuggestInteractionProfileBindings) _(xrAttachSessionActionSets)    \
+  _(xrGetInstanceProperties)                                                                                \
+  _(xrEnumerateInstanceExtensionProperties) _(xrPollEvent) _(xrGetSystem) _(xrGetSystemProperties)          \
+      _(xrCreateSession) _(xrDestroySession) _(xrCreateReferenceSpace) _(xrCreateActionSpace)               \
+          _(xrDestroySpace) _(xrLocateSpace) _(xrEndFrame) _(xrStringToPath) _(xrPathToString)              \
+              _(xrCreateActionSet) _(xrDestroyActionSet) _(xrCreateAction) _(xrDestroyAction)               \
+                  _(xrSuggestInteractionProfileBindings) _(xrAttachSessionActionSets)                       \
                       _(xrGetCurrentInteractionProfile) _(xrGetActionStateBoolean) _(xrGetActionStateFloat) \
                           _(xrGetActionStatePose) _(xrSyncActions) _(xrEnumerateBoundSourcesForAction)      \
                               _(xrGetInputSourceLocalizedName) _(xrApplyHapticFeedback)                     \
@@ -299,8 +300,23 @@ FUNCTIONS(NAME)
 }  // namespace
 
 ScriptedRuntime& Runtime() {
-  static auto& runtime = *new ScriptedRuntime;
+  static auto& runtime = *[] {
+    auto* const created = new ScriptedRuntime;
+    created->Restart();
+    return created;
+  }();
   return runtime;
+}
+
+void ScriptedRuntime::Restart() {
+  const Lock lock(mutex);
+  extensions.clear();
+  suggestedProfiles.clear();
+  controllers = {{"/user/hand/left", {}}, {"/user/hand/right", {}}};
+  messages.clear();
+  isFocused = true;
+  failures.clear();
+  events.clear();
 }
 
 int64_t ScriptedRuntime::SteadyAt(XrTime time) {

@@ -33,6 +33,8 @@ struct ScriptedRuntime {
   static XrTime TimeAt(int64_t steady) { return steady + steady / 20'000 + 123'456'789'000; }
   static int64_t SteadyAt(XrTime time);
 
+  /// Forgets all but the handles and paths that somebody may still hold.
+  void Restart();
   void Push(const XrEventDataBuffer& event);
   XrPath Path(const std::string& text);
   /// The next calls of this function fail.
@@ -44,10 +46,10 @@ struct ScriptedRuntime {
   std::recursive_mutex mutex;
   // All guarded by the mutex.
   std::string name = "Scripted Runtime";
-  std::vector<std::string> extensions;         ///< that the instance was created with
-  std::vector<std::string> suggestedProfiles;  ///< that reached the runtime
-  std::map<std::string, Controller> controllers{{"/user/hand/left", {}}, {"/user/hand/right", {}}};
-  std::vector<std::string> messages;  ///< that the debug messengers got
+  std::vector<std::string> extensions;            ///< that the instance was created with
+  std::vector<std::string> suggestedProfiles;     ///< that reached the runtime
+  std::map<std::string, Controller> controllers;  ///< by hand
+  std::vector<std::string> messages;              ///< that the debug messengers got
   bool isFocused = true;
 
   std::map<std::string, XrResult> failures;
