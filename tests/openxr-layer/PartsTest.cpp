@@ -9,6 +9,7 @@
 #include "common/Names.h"
 #include "hand-tracking/ActionPath.h"
 #include "hand-tracking/ConnectionMetadata.h"
+#include "hand-tracking/HandDataFrame.h"
 #include "hand-tracking/HandPoseFilters.h"
 #include "harness/ScriptedRuntime.h"
 #include "support/ErrorOf.h"
@@ -106,6 +107,53 @@ TEST(ActionPath, SplitsHandAndComponent) {
   }
   for (const char* text : {"", "/head/input/volume_up", "/interaction_profiles/ext/hand_interaction_ext"})
     EXPECT_THROW(ActionPath(instance, 1, text), std::runtime_error) << text;
+}
+
+/// An open hand that lies before the body, palm down. The left one's thumb is on the right.
+HandDataFrame OpenHand(XrHandEXT hand) {
+  const float toThumb = hand == XR_HAND_LEFT_EXT ? 1.f : -1.f;
+  HandDataFrame frame{hand, {}, {0xF, {}}, {0xF, {{}, {-0.1f * toThumb, -0.1f, 0}}}};
+  for (size_t i = 0; i < kJointCount; ++i) {
+    const int finger = i < 6 ? 0 : (static_cast<int>(i) - 6) / 5 + 1;
+    const float ahead = i < 2 ? 0.04f : 0.03f * static_cast<float>(i < 6 ? i - 2 : (i - 6) % 5);
+    const Eigen::Vector3f place(0.02f * static_cast<float>(2 - finger) * toThumb, 0, -ahead);
+    frame.located.joints[i] = {{0xF, {{}, Eigen::Vector3f(-0.2f * toThumb, -0.3f, -0.3f) + place}}, 0.01f};
+    frame.located.joints[i].pose.orientation.setIdentity();
+  }
+  return frame;
+}
+
+TEST(HandDataFrame, DerivesThePosesThatOpenXrDefines) {
+  for (const XrHandEXT hand : {XR_HAND_LEFT_EXT, XR_HAND_RIGHT_EXT}) {
+    const float toThumb = hand == XR_HAND_LEFT_EXT ? 1.f : -1.f;
+    const HandDataFrame frame = OpenHand(hand);
+    const auto axis = [&](HandPoseDataType type, const Eigen::Vector3f& direction) -> Eigen::Vector3f {
+      return frame.GetPose(type).pose.orientation * direction;
+    };
+    const auto x = Eigen::Vector3f::UnitX();
+    const auto ahead = -Eigen::Vector3f::UnitZ();
+
+    // Out of the left palm and into the right one; along a stick in the hand, towards the thumb.
+    EXPECT_LT((axis(HandPoseDataType::Palm, x) - Eigen::Vector3f(0, -toThumb, 0)).norm(), 1e-3f);
+    EXPECT_LT((axis(HandPoseDataType::Grip, x) - Eigen::Vector3f(0, -toThumb, 0)).norm(), 1e-3f);
+    EXPECT_GT(axis(HandPoseDataType::Grip, ahead).x() * toThumb, 0.9f);
+
+    const auto& tip = frame.located.joints[XR_HAND_JOINT_INDEX_TIP_EXT].pose.position;
+    EXPECT_LT((frame.GetPose(HandPoseDataType::Poke).pose.position - tip - 0.01f * ahead).norm(), 1e-6f);
+    const Location aim = frame.GetPose(HandPoseDataType::Aim);
+    const Eigen::Vector3f fromShoulder = (aim.pose.position - frame.shoulder.pose.position).normalized();
+    EXPECT_GT(axis(HandPoseDataType::Aim, ahead).dot(fromShoulder), 0.999f);
+    EXPECT_EQ(aim.pose.position, frame.GetPose(HandPoseDataType::Pinch).pose.position);
+  }
+  const Eigen::Vector3f left = OpenHand(XR_HAND_LEFT_EXT).GetPose(HandPoseDataType::Pinch).pose.position;
+  const Eigen::Vector3f right = OpenHand(XR_HAND_RIGHT_EXT).GetPose(HandPoseDataType::Pinch).pose.position;
+  EXPECT_LT((left - Eigen::Vector3f(-right.x(), right.y(), right.z())).norm(), 1e-6f) << "a mirror image";
+
+  HandDataFrame hidden = OpenHand(XR_HAND_LEFT_EXT);
+  hidden.located.joints[XR_HAND_JOINT_INDEX_TIP_EXT].flags = 0;
+  EXPECT_EQ(hidden.GetPose(HandPoseDataType::Poke).flags, 0u);
+  EXPECT_EQ(hidden.GetPose(HandPoseDataType::Aim).flags, 0u);
+  EXPECT_TRUE(hidden.GetPose(HandPoseDataType::Grip).IsValid());
 }
 
 TEST(HandPoseFilters, AverageAndCalm) {
