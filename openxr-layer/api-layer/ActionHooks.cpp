@@ -36,17 +36,17 @@ std::vector<Binding> ReadBindings(const LayerInstance& instance,
 XrResult ZorvalithApiLayer::CreateActionSet(XrInstance instance, const XrActionSetCreateInfo* info,
                                             XrActionSet* actionSet) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    return AfterSuccess(layer.instance.next.xrCreateActionSet(instance, info, actionSet),
-                        [&] { layer.actions.AddActionSet(*actionSet, info->actionSetName); });
+    return AfterSuccess(layer.instance_.next.xrCreateActionSet(instance, info, actionSet),
+                        [&] { layer.actions_.AddActionSet(*actionSet, info->actionSetName); });
   });
 }
 
 XrResult ZorvalithApiLayer::CreateAction(XrActionSet actionSet, const XrActionCreateInfo* info,
                                          XrAction* action) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    return AfterSuccess(layer.instance.next.xrCreateAction(actionSet, info, action), [&] {
+    return AfterSuccess(layer.instance_.next.xrCreateAction(actionSet, info, action), [&] {
       const XrPath* const paths = info->subactionPaths;
-      layer.actions.AddAction(
+      layer.actions_.AddAction(
           *action,
           {actionSet, info->actionName, info->actionType, {paths, paths + info->countSubactionPaths}});
     });
@@ -54,8 +54,8 @@ XrResult ZorvalithApiLayer::CreateAction(XrActionSet actionSet, const XrActionCr
 }
 
 bool ZorvalithApiLayer::IsServedByLayer(const std::string& profile) const {
-  if (profile == kMsftHandInteractionProfile) return instance.Requested("XR_MSFT_hand_interaction");
-  return profile == kExtHandInteractionProfile && instance.Requested("XR_EXT_hand_interaction") &&
+  if (profile == kMsftHandInteractionProfile) return instance_.Requested("XR_MSFT_hand_interaction");
+  return profile == kExtHandInteractionProfile && instance_.Requested("XR_EXT_hand_interaction") &&
          Config::Current()->feature_hand_interaction;
 }
 
@@ -65,24 +65,24 @@ XrResult ZorvalithApiLayer::SuggestInteractionProfileBindings(
     if (!suggestion || suggestion->type != XR_TYPE_INTERACTION_PROFILE_SUGGESTED_BINDING)
       return XR_ERROR_VALIDATION_FAILURE;
     const XrPath profilePath = suggestion->interactionProfile;
-    const std::string profile = layer.instance.PathToString(profilePath);
+    const std::string profile = layer.instance_.PathToString(profilePath);
     LAYER_LOG_DEBUG("Suggested Bindings for Interaction Profile: {}", profile);
     for (uint32_t i = 0; i < suggestion->countSuggestedBindings; ++i) {
       const auto& [action, path] = suggestion->suggestedBindings[i];
-      LAYER_LOG_DEBUG("    \"{}\": {}", layer.actions.NameOf(action), layer.instance.PathToString(path));
+      LAYER_LOG_DEBUG("    \"{}\": {}", layer.actions_.NameOf(action), layer.instance_.PathToString(path));
     }
 
     if (layer.IsServedByLayer(profile)) {
       LAYER_LOG_DEBUG("Path '{}' intercepted by API Layer and being handled.", profile);
-      layer.actions.SetSuggestedBindings(profilePath, ReadBindings(layer.instance, *suggestion));
+      layer.actions_.SetSuggestedBindings(profilePath, ReadBindings(layer.instance_, *suggestion));
       return XR_SUCCESS;
     }
     LAYER_LOG_DEBUG("Path '{}' passed down to be handled by runtime.....", profile);
-    const XrResult result = layer.instance.next.xrSuggestInteractionProfileBindings(instance, suggestion);
+    const XrResult result = layer.instance_.next.xrSuggestInteractionProfileBindings(instance, suggestion);
     if (XR_FAILED(result)) LAYER_LOG_ERROR("Failed to call xrSuggestInteractionProfileBindings: {}", result);
     return AfterSuccess(result, [&] {
-      layer.actions.SetSuggestedBindings(profilePath, ReadBindings(layer.instance, *suggestion));
-      layer.actions.FindGripAction(profilePath);
+      layer.actions_.SetSuggestedBindings(profilePath, ReadBindings(layer.instance_, *suggestion));
+      layer.actions_.FindGripAction(profilePath);
     });
   });
 }
@@ -90,10 +90,10 @@ XrResult ZorvalithApiLayer::SuggestInteractionProfileBindings(
 XrResult ZorvalithApiLayer::AttachSessionActionSets(XrSession session,
                                                     const XrSessionActionSetsAttachInfo* info) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    return AfterSuccess(layer.instance.next.xrAttachSessionActionSets(session, info), [&] {
+    return AfterSuccess(layer.instance_.next.xrAttachSessionActionSets(session, info), [&] {
       for (uint32_t i = 0; i < info->countActionSets; ++i) {
-        LAYER_LOG_DEBUG("Attached actionSet: {}", layer.actions.NameOf(info->actionSets[i]));
-        layer.actions.AttachActionSet(session, info->actionSets[i]);
+        LAYER_LOG_DEBUG("Attached actionSet: {}", layer.actions_.NameOf(info->actionSets[i]));
+        layer.actions_.AttachActionSet(session, info->actionSets[i]);
       }
       layer.StartHandInteraction(session);
     });
@@ -105,20 +105,20 @@ XrResult ZorvalithApiLayer::AttachSessionActionSets(XrSession session,
 void ZorvalithApiLayer::StartHandInteraction(XrSession session) {
   if (!Config::Current()->feature_hand_interaction || FindInteraction(session)) return;
   for (const char* const name : {kExtHandInteractionProfile, kMsftHandInteractionProfile}) {
-    const XrPath profile = instance.StringToPath(name);
-    const std::vector<Binding> bindings = actions.GetBindings(profile);
+    const XrPath profile = instance_.StringToPath(name);
+    const std::vector<Binding> bindings = actions_.GetBindings(profile);
     if (bindings.empty()) continue;
     const bool isAttached = std::any_of(bindings.begin(), bindings.end(), [&](const Binding& binding) {
-      const auto action = actions.FindAction(binding.action);
-      return action && actions.IsAttached(session, action->actionSet);
+      const auto action = actions_.FindAction(binding.action);
+      return action && actions_.IsAttached(session, action->actionSet);
     });
     if (!isAttached) return;
 
     LAYER_LOG_INFO("Initialising Zorvalith hand interaction as a \"{}\" profile was requested", name);
     auto interaction =
-        std::make_shared<HandInteraction>(instance, providers, session, profile, actions.gripAction());
-    const std::lock_guard lock(mutex);
-    interactions.emplace(session, std::move(interaction));
+        std::make_shared<HandInteraction>(instance_, providers_, session, profile, actions_.gripAction());
+    const std::lock_guard lock(mutex_);
+    interactions_.emplace(session, std::move(interaction));
     return;
   }
 }
@@ -126,8 +126,8 @@ void ZorvalithApiLayer::StartHandInteraction(XrSession session) {
 XrResult ZorvalithApiLayer::CreateActionSpace(XrSession session, const XrActionSpaceCreateInfo* info,
                                               XrSpace* space) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    return AfterSuccess(layer.instance.next.xrCreateActionSpace(session, info, space), [&] {
-      layer.actions.AddActionSpace(
+    return AfterSuccess(layer.instance_.next.xrCreateActionSpace(session, info, space), [&] {
+      layer.actions_.AddActionSpace(
           *space, {session, info->action, info->subactionPath, FromXr(info->poseInActionSpace)});
     });
   });
@@ -135,9 +135,9 @@ XrResult ZorvalithApiLayer::CreateActionSpace(XrSession session, const XrActionS
 
 XrResult ZorvalithApiLayer::DestroySpace(XrSpace space) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    layer.actions.ForgetSpace(space);
-    layer.providers.ForgetSpace(space);
-    return layer.instance.next.xrDestroySpace(space);
+    layer.actions_.ForgetSpace(space);
+    layer.providers_.ForgetSpace(space);
+    return layer.instance_.next.xrDestroySpace(space);
   });
 }
 

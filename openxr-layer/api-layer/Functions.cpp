@@ -89,11 +89,11 @@ XrResult ZorvalithApiLayer::GetInstanceProcAddr(XrInstance instance, const char*
     return XR_SUCCESS;
   }
   return Hook([&](ZorvalithApiLayer& layer) {
-    const Function* const own = layer.isEnabled ? Find(kFunctions, name) : nullptr;
-    const bool isAvailable = own && (!own->extension || layer.instance.Requested(own->extension));
+    const Function* const own = layer.isEnabled_ ? Find(kFunctions, name) : nullptr;
+    const bool isAvailable = own && (!own->extension || layer.instance_.Requested(own->extension));
     if (own && !isAvailable && BelongsToExtension(name)) return XR_ERROR_FUNCTION_UNSUPPORTED;
     if (!isAvailable || !own->hook)
-      return layer.instance.next.xrGetInstanceProcAddr(instance, name, function);
+      return layer.instance_.next.xrGetInstanceProcAddr(instance, name, function);
     *function = own->hook;
     return XR_SUCCESS;
   });

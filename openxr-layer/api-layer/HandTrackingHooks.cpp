@@ -53,7 +53,7 @@ XrResult ZorvalithApiLayer::GetSystemProperties(XrInstance instance, XrSystemId 
       handTracking->supportsHandTracking = isAvailable;
     }
 
-    const XrResult result = layer.instance.next.xrGetSystemProperties(instance, systemId, properties);
+    const XrResult result = layer.instance_.next.xrGetSystemProperties(instance, systemId, properties);
     while (auto* const unknown = FindInChain<XrBaseOutStructure>(chain, XR_TYPE_UNKNOWN))
       unknown->type = XR_TYPE_SYSTEM_HAND_TRACKING_PROPERTIES_EXT;
     if (handTracking) handTracking->supportsHandTracking = isAvailable;  // the runtime may know the record
@@ -80,26 +80,26 @@ XrResult ZorvalithApiLayer::CreateHandTrackerEXT(XrSession session, const XrHand
     }
 
     std::shared_ptr<HandTracker> tracker;
-    const XrResult result = HandTracker::Create(layer.instance, layer.providers, session, *info, tracker);
+    const XrResult result = HandTracker::Create(layer.instance_, layer.providers_, session, *info, tracker);
     if (XR_FAILED(result)) return result;
     const auto handle = reinterpret_cast<XrHandTrackerEXT>(tracker.get());
-    const std::lock_guard lock(layer.mutex);
-    layer.trackers[handle] = {session, std::move(tracker)};
+    const std::lock_guard lock(layer.mutex_);
+    layer.trackers_[handle] = {session, std::move(tracker)};
     *handTracker = handle;
     return XR_SUCCESS;
   });
 }
 
 std::shared_ptr<HandTracker> ZorvalithApiLayer::FindTracker(XrHandTrackerEXT handle) {
-  const std::shared_lock lock(mutex);
-  const auto found = trackers.find(handle);
-  return found == trackers.end() ? nullptr : found->second.tracker;
+  const std::shared_lock lock(mutex_);
+  const auto found = trackers_.find(handle);
+  return found == trackers_.end() ? nullptr : found->second.tracker;
 }
 
 XrResult ZorvalithApiLayer::DestroyHandTrackerEXT(XrHandTrackerEXT handTracker) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    const std::lock_guard lock(layer.mutex);
-    if (layer.trackers.erase(handTracker) == 1) return XR_SUCCESS;
+    const std::lock_guard lock(layer.mutex_);
+    if (layer.trackers_.erase(handTracker) == 1) return XR_SUCCESS;
     LAYER_LOG_VALIDATION("Invalid XrHandTrackerEXT handle passed to xrDestroyHandTrackerEXT");
     return XR_ERROR_HANDLE_INVALID;
   });
@@ -162,7 +162,7 @@ XrResult ZorvalithApiLayer::SetHandTrackingHintsZORVALITH(const XrHandTrackingHi
       if (std::find(hints.begin(), hints.end(), hint) == hints.end()) hints.push_back(std::move(hint));
     }
     LAYER_LOG_DEBUG("Requesting hand-tracking hints: {}", fmt::join(hints, ", "));
-    layer.instance.SetHints(std::move(hints));
+    layer.instance_.SetHints(std::move(hints));
     if (const auto connection = ZorvalithTrackingConnection::Current()) connection->UpdateTrackingHints();
     return XR_SUCCESS;
   });
@@ -170,27 +170,27 @@ XrResult ZorvalithApiLayer::SetHandTrackingHintsZORVALITH(const XrHandTrackingHi
 
 XrResult ZorvalithApiLayer::EndFrame(XrSession session, const XrFrameEndInfo* info) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    if (info && info->environmentBlendMode != layer.instance.blendMode()) {
+    if (info && info->environmentBlendMode != layer.instance_.blendMode()) {
       if (const auto connection = ZorvalithTrackingConnection::Current()) {
         LAYER_LOG_DEBUG("New blend mode differs from current. Updating....");
-        layer.instance.SetBlendMode(info->environmentBlendMode);
+        layer.instance_.SetBlendMode(info->environmentBlendMode);
         connection->UpdateTrackingHints();
       }
     }
-    return layer.instance.next.xrEndFrame(session, info);
+    return layer.instance_.next.xrEndFrame(session, info);
   });
 }
 
 XrResult ZorvalithApiLayer::PollEvent(XrInstance instance, XrEventDataBuffer* event) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    if (const auto own = layer.instance.events.Pop()) {
+    if (const auto own = layer.instance_.events.Pop()) {
       *event = *own;
       return XR_SUCCESS;
     }
     const XrStructureType type = event->type;
     const void* const next = event->next;
     while (true) {
-      const XrResult result = layer.instance.next.xrPollEvent(instance, event);
+      const XrResult result = layer.instance_.next.xrPollEvent(instance, event);
       if (result != XR_SUCCESS) return result;
 
       if (event->type == XR_TYPE_EVENT_DATA_SESSION_STATE_CHANGED) {
@@ -215,7 +215,7 @@ XrResult ZorvalithApiLayer::PollEvent(XrInstance instance, XrEventDataBuffer* ev
 XrResult ZorvalithApiLayer::DestroySession(XrSession session) {
   return Hook([&](ZorvalithApiLayer& layer) {
     layer.ForgetSession(session);
-    return layer.instance.next.xrDestroySession(session);
+    return layer.instance_.next.xrDestroySession(session);
   });
 }
 
@@ -223,22 +223,22 @@ void ZorvalithApiLayer::ForgetSession(XrSession session) {
   std::vector<std::shared_ptr<HandTracker>> ended;  // after the lock: that may join the message thread
   std::shared_ptr<HandInteraction> interaction;
   {
-    const std::lock_guard lock(mutex);
-    for (auto entry = trackers.begin(); entry != trackers.end();) {
+    const std::lock_guard lock(mutex_);
+    for (auto entry = trackers_.begin(); entry != trackers_.end();) {
       if (entry->second.session != session) {
         ++entry;
         continue;
       }
       ended.push_back(std::move(entry->second.tracker));
-      entry = trackers.erase(entry);
+      entry = trackers_.erase(entry);
     }
-    if (const auto found = interactions.find(session); found != interactions.end()) {
+    if (const auto found = interactions_.find(session); found != interactions_.end()) {
       interaction = std::move(found->second);
-      interactions.erase(found);
+      interactions_.erase(found);
     }
   }
-  providers.ForgetSession(session);
-  actions.ForgetSession(session);
+  providers_.ForgetSession(session);
+  actions_.ForgetSession(session);
 }
 
 }  // namespace Zorvalith::OpenXR

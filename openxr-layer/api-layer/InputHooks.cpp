@@ -8,15 +8,15 @@
 namespace Zorvalith::OpenXR {
 
 std::shared_ptr<HandInteraction> ZorvalithApiLayer::FindInteraction(XrSession session) {
-  const std::shared_lock lock(mutex);
-  const auto found = interactions.find(session);
-  return found == interactions.end() ? nullptr : found->second;
+  const std::shared_lock lock(mutex_);
+  const auto found = interactions_.find(session);
+  return found == interactions_.end() ? nullptr : found->second;
 }
 
 XrResult ZorvalithApiLayer::GetCurrentInteractionProfile(XrSession session, XrPath topLevelUserPath,
                                                          XrInteractionProfileState* profile) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    const LayerInstance& instance = layer.instance;
+    const LayerInstance& instance = layer.instance_;
     const XrResult result = instance.next.xrGetCurrentInteractionProfile(session, topLevelUserPath, profile);
     if (XR_FAILED(result)) return result;
     LAYER_LOG_DEBUG(
@@ -36,10 +36,10 @@ template <typename State, typename Function>
 XrResult ZorvalithApiLayer::GetActionState(Function DispatchTable::*next, XrSession session,
                                            const XrActionStateGetInfo* info, State* state) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    const XrResult result = (layer.instance.next.*next)(session, info, state);
+    const XrResult result = (layer.instance_.next.*next)(session, info, state);
     const auto interaction = layer.FindInteraction(session);
     if (XR_FAILED(result) || !interaction) return result;
-    const std::vector<ActionPath> bindings = layer.actions.SelectBindings(
+    const std::vector<ActionPath> bindings = layer.actions_.SelectBindings(
         interaction->profile(), info->action, info->subactionPath, !interaction->IsAnyOnController());
     return bindings.empty() ? result : interaction->GetActionState(info->subactionPath, bindings, *state);
   });
@@ -62,7 +62,7 @@ XrResult ZorvalithApiLayer::GetActionStatePose(XrSession session, const XrAction
 
 XrResult ZorvalithApiLayer::SyncActions(XrSession session, const XrActionsSyncInfo* info) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    const XrResult result = layer.instance.next.xrSyncActions(session, info);
+    const XrResult result = layer.instance_.next.xrSyncActions(session, info);
     const auto interaction = layer.FindInteraction(session);
     if (XR_FAILED(result) || !interaction) return result;
     if (result == XR_SESSION_NOT_FOCUSED) {
@@ -77,15 +77,15 @@ XrResult ZorvalithApiLayer::SyncActions(XrSession session, const XrActionsSyncIn
 
 /// A controller that was let go must not go on trembling.
 void ZorvalithApiLayer::StopHaptics(XrSession session, const HandInteraction::Release& release) {
-  for (const Binding& binding : actions.GetBindings(release.profile)) {
-    const auto action = actions.FindAction(binding.action);
+  for (const Binding& binding : actions_.GetBindings(release.profile)) {
+    const auto action = actions_.FindAction(binding.action);
     if (!action || action->type != XR_ACTION_TYPE_VIBRATION_OUTPUT) continue;
     auto info = NewRecord<XrHapticActionInfo>(XR_TYPE_HAPTIC_ACTION_INFO);
     info.action = binding.action;
     info.subactionPath = binding.path.topLevel;
-    if (const XrResult result = instance.next.xrStopHapticFeedback(session, &info); XR_FAILED(result))
+    if (const XrResult result = instance_.next.xrStopHapticFeedback(session, &info); XR_FAILED(result))
       LAYER_LOG_ERROR("Stopping haptics for path action {} on top-level path {} failed: {}", action->name,
-                      instance.PathToString(binding.path.topLevel), result);
+                      instance_.PathToString(binding.path.topLevel), result);
   }
 }
 
@@ -93,9 +93,9 @@ XrResult ZorvalithApiLayer::LocateSpace(XrSpace space, XrSpace baseSpace, XrTime
                                         XrSpaceLocation* location) {
   return Hook([&](ZorvalithApiLayer& layer) {
     const auto runtimeAnswer = [&] {
-      return layer.instance.next.xrLocateSpace(space, baseSpace, time, location);
+      return layer.instance_.next.xrLocateSpace(space, baseSpace, time, location);
     };
-    const auto info = layer.actions.FindSpace(space);
+    const auto info = layer.actions_.FindSpace(space);
     const auto interaction = info ? layer.FindInteraction(info->session) : nullptr;
     if (!interaction || time <= 0) return runtimeAnswer();
 
@@ -107,7 +107,7 @@ XrResult ZorvalithApiLayer::LocateSpace(XrSpace space, XrSpace baseSpace, XrTime
           "Current interaction profile returned is XR_NULL_PATH, Falling back to runtime response....");
       return runtimeAnswer();
     }
-    const std::vector<ActionPath> bindings = layer.actions.GetBindings(profile, info->action);
+    const std::vector<ActionPath> bindings = layer.actions_.GetBindings(profile, info->action);
     const auto binding = std::find_if(bindings.begin(), bindings.end(), [&](const ActionPath& path) {
       return hand == XR_NULL_PATH || path.topLevel == hand;
     });
@@ -122,12 +122,12 @@ XrResult ZorvalithApiLayer::EnumerateBoundSourcesForAction(XrSession session,
                                                            XrPath* sources) {
   return Hook([&](ZorvalithApiLayer& layer) {
     const auto interaction = layer.FindInteraction(session);
-    const auto action = interaction ? layer.actions.FindAction(info->action) : std::nullopt;
+    const auto action = interaction ? layer.actions_.FindAction(info->action) : std::nullopt;
     if (!action)
-      return layer.instance.next.xrEnumerateBoundSourcesForAction(session, info, capacity, count, sources);
-    if (!layer.actions.IsAttached(session, action->actionSet)) return XR_ERROR_ACTIONSET_NOT_ATTACHED;
+      return layer.instance_.next.xrEnumerateBoundSourcesForAction(session, info, capacity, count, sources);
+    if (!layer.actions_.IsAttached(session, action->actionSet)) return XR_ERROR_ACTIONSET_NOT_ATTACHED;
 
-    const std::vector<ActionPath> bindings = layer.actions.GetBindings(interaction->profile(), info->action);
+    const std::vector<ActionPath> bindings = layer.actions_.GetBindings(interaction->profile(), info->action);
     *count = static_cast<uint32_t>(bindings.size());
     if (capacity == 0) return XR_SUCCESS;
     if (capacity < *count) return XR_ERROR_SIZE_INSUFFICIENT;
@@ -140,7 +140,7 @@ XrResult ZorvalithApiLayer::GetInputSourceLocalizedName(XrSession session,
                                                         const XrInputSourceLocalizedNameGetInfo* info,
                                                         uint32_t capacity, uint32_t* count, char* buffer) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    const LayerInstance& instance = layer.instance;
+    const LayerInstance& instance = layer.instance_;
     const auto runtimeAnswer = [&] {
       return instance.next.xrGetInputSourceLocalizedName(session, info, capacity, count, buffer);
     };
@@ -161,7 +161,7 @@ XrResult ZorvalithApiLayer::GetInputSourceLocalizedName(XrSession session,
 XrResult ZorvalithApiLayer::ApplyHapticFeedback(XrSession session, const XrHapticActionInfo* info,
                                                 const XrHapticBaseHeader* feedback) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    const DispatchTable& next = layer.instance.next;
+    const DispatchTable& next = layer.instance_.next;
     const auto interaction = layer.FindInteraction(session);
     const auto isBareHand = [&](XrPath path) {
       return interaction->IsHand(path) && !interaction->IsOnController(path);
@@ -174,7 +174,7 @@ XrResult ZorvalithApiLayer::ApplyHapticFeedback(XrSession session, const XrHapti
     if (info->subactionPath != XR_NULL_PATH)
       return isBareHand(info->subactionPath) ? result : next.xrApplyHapticFeedback(session, info, feedback);
 
-    const auto action = layer.actions.FindAction(info->action);
+    const auto action = layer.actions_.FindAction(info->action);
     for (const XrPath path : action ? action->subactionPaths : std::vector<XrPath>()) {
       if (isBareHand(path)) continue;
       XrHapticActionInfo one = *info;

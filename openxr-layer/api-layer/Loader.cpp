@@ -89,7 +89,7 @@ class NextInstance {
 
 }  // namespace
 
-std::atomic<ZorvalithApiLayer*> ZorvalithApiLayer::current = nullptr;
+std::atomic<ZorvalithApiLayer*> ZorvalithApiLayer::current_ = nullptr;
 
 XrResult ZorvalithApiLayer::NegotiateLoaderApiLayerInterface(const XrNegotiateLoaderInfo* loaderInfo,
                                                              const char* layerName,
@@ -142,9 +142,9 @@ XrResult ZorvalithApiLayer::Create(const XrInstanceCreateInfo& info, const XrApi
   if (XR_FAILED(negotiation.result)) return negotiation.result;
 
   Config::Reload();
-  if (const ZorvalithApiLayer* const existing = current) {
+  if (const ZorvalithApiLayer* const existing = current_) {
     LAYER_LOG_WARN("{} API layer only supports a single XrInstance", kLayerName);
-    instance = existing->instance.handle;
+    instance = existing->instance_.handle;
     return XR_SUCCESS;
   }
 
@@ -174,31 +174,31 @@ XrResult ZorvalithApiLayer::Create(const XrInstanceCreateInfo& info, const XrApi
     LAYER_LOG_DEBUG("Disabling {} as no extensions were requested", kLayerName);
 
   created.Release();
-  current = layer.release();
+  current_ = layer.release();
   instance = handle;
   return result;
 }
 
 XrResult ZorvalithApiLayer::ReadRuntime() {
   auto properties = NewRecord<XrInstanceProperties>(XR_TYPE_INSTANCE_PROPERTIES);
-  if (const XrResult result = instance.next.xrGetInstanceProperties(instance.handle, &properties);
+  if (const XrResult result = instance_.next.xrGetInstanceProperties(instance_.handle, &properties);
       XR_FAILED(result)) {
     LAYER_LOG_ERROR("Failed to query instance properties: {}", result);
     return XR_ERROR_INITIALIZATION_FAILED;
   }
-  instance.runtime = ClassifyRuntime(properties.runtimeName);
+  instance_.runtime = ClassifyRuntime(properties.runtimeName);
   LAYER_LOG_INFO("OpenXR Runtime:     {} (version: {})", properties.runtimeName,
                  VersionText(properties.runtimeVersion));
-  if (instance.next.HasDebugUtils())
-    Logging::SetDebugUtils(instance.handle, instance.next.xrSubmitDebugUtilsMessageEXT);
+  if (instance_.next.HasDebugUtils())
+    Logging::SetDebugUtils(instance_.handle, instance_.next.xrSubmitDebugUtilsMessageEXT);
   return XR_SUCCESS;
 }
 
 XrResult ZorvalithApiLayer::DestroyInstance(XrInstance instance) {
   try {
-    std::unique_ptr<ZorvalithApiLayer> layer(current.exchange(nullptr));
+    std::unique_ptr<ZorvalithApiLayer> layer(current_.exchange(nullptr));
     if (!layer) return XR_ERROR_HANDLE_INVALID;
-    const PFN_xrDestroyInstance destroy = layer->instance.next.xrDestroyInstance;
+    const PFN_xrDestroyInstance destroy = layer->instance_.next.xrDestroyInstance;
     layer.reset();  // ends the message thread, which may still log
     Logging::SetDebugUtils(XR_NULL_HANDLE, nullptr);
     return destroy(instance);

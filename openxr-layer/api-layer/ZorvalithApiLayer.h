@@ -87,7 +87,7 @@ class ZorvalithApiLayer {
  private:
   ZorvalithApiLayer(XrInstance handle, const XrApplicationInfo& application, PFN_xrGetInstanceProcAddr next,
                     std::vector<std::string> requestedExtensions, bool isEnabled)
-      : instance(handle, application, next, std::move(requestedExtensions)), isEnabled(isEnabled) {}
+      : instance_(handle, application, next, std::move(requestedExtensions)), isEnabled_(isEnabled) {}
 
   static XrResult Create(const XrInstanceCreateInfo& info, const XrApiLayerCreateInfo& apiLayerInfo,
                          XrInstance& instance);
@@ -113,20 +113,20 @@ class ZorvalithApiLayer {
                                  const XrActionStateGetInfo* info, State* state);
 
   /// Never destroyed with the process: the application may still call while that ends.
-  static std::atomic<ZorvalithApiLayer*> current;
+  static std::atomic<ZorvalithApiLayer*> current_;
 
-  LayerInstance instance;
-  const bool isEnabled;  ///< the application wants something that the layer has
-  InteractionState actions;
+  LayerInstance instance_;
+  const bool isEnabled_;  ///< the application wants something that the layer has
+  InteractionState actions_;
 
   struct Tracker {
     XrSession session;
     std::shared_ptr<HandTracker> tracker;
   };
-  HandProviders providers;
-  std::shared_mutex mutex;
-  std::unordered_map<XrHandTrackerEXT, Tracker> trackers;                        // guarded by mutex
-  std::unordered_map<XrSession, std::shared_ptr<HandInteraction>> interactions;  // guarded by mutex
+  HandProviders providers_;
+  std::shared_mutex mutex_;
+  std::unordered_map<XrHandTrackerEXT, Tracker> trackers_;                        // guarded by mutex_
+  std::unordered_map<XrSession, std::shared_ptr<HandInteraction>> interactions_;  // guarded by mutex_
 };
 
 /// Only within a handler: logs the exception in flight and tells what it comes to.
@@ -135,7 +135,7 @@ XrResult ConvertExceptionToResult();
 template <typename Body>
 XrResult ZorvalithApiLayer::Hook(Body&& body) {
   try {
-    ZorvalithApiLayer* const layer = current;
+    ZorvalithApiLayer* const layer = current_;
     return layer ? body(*layer) : XR_ERROR_HANDLE_INVALID;
   } catch (...) {
     return ConvertExceptionToResult();

@@ -114,17 +114,18 @@ std::vector<HandInteraction::Release> HandInteraction::SyncActions() {
   const std::lock_guard lock(mutex_);
   const auto device = GetDevice();
   const auto now = device ? SampleClocks() : std::nullopt;
-  if (!now) {
-    if (device) LAYER_LOG_WARN("Failed to get current XrTime, unable to rebase tracking frames");
-    for (Hand& hand : hands_) Reset(hand);
-    return {};
-  }
+  if (device && !now) LAYER_LOG_WARN("Failed to get current XrTime, unable to rebase tracking frames");
 
   std::vector<Release> released;
   for (Hand& hand : hands_) {
+    // Also without a camera: controllers must still work then.
     if (ChangeWhereWanted(hand) && !hand.isOnController)
       released.push_back({hand.topLevel, hand.runtimeProfile});
-    if (!hand.isOnController) UpdateHand(hand, device->GetFrames(hand.hand), *now);
+    if (hand.isOnController) continue;
+    if (now)
+      UpdateHand(hand, device->GetFrames(hand.hand), *now);
+    else
+      Reset(hand);
   }
   return released;
 }

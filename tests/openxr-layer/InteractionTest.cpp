@@ -215,6 +215,18 @@ TEST(HandInteraction, GivesTheHandOverToItsControllerAndBack) {
   EXPECT_FALSE(player.Click().currentState);
 }
 
+TEST(HandInteraction, LeavesTheControllersWhenThereIsNoCamera) {
+  Player player;
+  ASSERT_TRUE(player.WaitFor([&] { return player.Click().isActive; }));
+  player.layer->client().Connect({});
+  ASSERT_TRUE(player.WaitFor([&] { return !player.Click().isActive; }));
+  player.MoveController({0, 0, -1});
+  while (player.PollEvent() != XR_TYPE_UNKNOWN) {
+  }
+  EXPECT_TRUE(player.WaitFor([&] { return player.Profile() == kControllerProfile; }));
+  EXPECT_EQ(player.LocateSpace(player.gripSpace).pose.position.z, -1);
+}
+
 TEST(HandInteraction, LocatesActionSpaces) {
   Player player;
   ASSERT_TRUE(player.WaitFor([&] { return player.LocateSpace(player.gripSpace).locationFlags != 0; }));

@@ -280,17 +280,50 @@ TEST(Layer, TellsTheServiceWhatTheApplicationDoes) {
 
 TEST(Layer, SeesPinchesAndTheMenuGesture) {
   Application application({"XR_EXT_hand_tracking", "XR_FB_hand_tracking_aim"});
-  const XrHandTrackerEXT tracker = application.CreateTracker(XR_HAND_RIGHT_EXT);
-  const LocatedJoints hand = application.WaitForHand(tracker, application.local);
+  const XrHandTrackerEXT right = application.CreateTracker(XR_HAND_RIGHT_EXT);
+  const XrHandTrackerEXT left = application.CreateTracker(XR_HAND_LEFT_EXT);
+  const LocatedJoints hand = application.WaitForHand(right, application.local);
   // An open hand: thumb and index finger are 2 cm apart, the palm looks down.
-  EXPECT_EQ(hand.aim.status, XR_HAND_TRACKING_AIM_COMPUTED_BIT_FB | XR_HAND_TRACKING_AIM_VALID_BIT_FB |
-                                 XR_HAND_TRACKING_AIM_INDEX_PINCHING_BIT_FB |
-                                 XR_HAND_TRACKING_AIM_DOMINANT_HAND_BIT_FB);
+  constexpr XrHandTrackingAimFlagsFB kRightPinch =
+      XR_HAND_TRACKING_AIM_INDEX_PINCHING_BIT_FB | XR_HAND_TRACKING_AIM_DOMINANT_HAND_BIT_FB;
+  EXPECT_EQ(hand.aim.status,
+            XR_HAND_TRACKING_AIM_COMPUTED_BIT_FB | XR_HAND_TRACKING_AIM_VALID_BIT_FB | kRightPinch);
   EXPECT_EQ(hand.aim.pinchStrengthIndex, 1);
   EXPECT_LT(hand.aim.pinchStrengthLittle, 0.1f);
   const Eigen::Vector3f ray =
       Zorvalith::OpenXR::FromXr(hand.aim.aimPose.orientation) * -Eigen::Vector3f::UnitZ();
   EXPECT_GT(ray.dot(scene::Wrist(false).normalized()), 0.7f) << "it leads away from the shoulder";
+
+  // The palms turn to the head, still pinching. That presses the menu button, once and only on the left.
+  application.layer->client().SetHands({0, 0, true, true, 0, true});
+  int pressed = 0;
+  for (int frame = 0; frame < 50; ++frame) {
+    pressed += (application.Locate(left, application.local).aim.status &
+                XR_HAND_TRACKING_AIM_MENU_PRESSED_BIT_FB) != 0;
+    std::this_thread::sleep_for(5ms);
+  }
+  EXPECT_EQ(pressed, 1);
+  EXPECT_EQ(application.Locate(right, application.local).aim.status,
+            XR_HAND_TRACKING_AIM_SYSTEM_GESTURE_BIT_FB | kRightPinch);
+}
+
+TEST(Layer, HasOneDataSource) {
+  Application application({"XR_EXT_hand_tracking", "XR_EXT_hand_tracking_data_source"});
+  using Sources = std::vector<XrHandTrackingDataSourceEXT>;
+  constexpr auto kHand = XR_HAND_TRACKING_DATA_SOURCE_UNOBSTRUCTED_EXT;
+  constexpr auto kController = XR_HAND_TRACKING_DATA_SOURCE_CONTROLLER_EXT;
+  const std::pair<Sources, XrResult> cases[] = {{{kHand, kController}, XR_SUCCESS},
+                                                {{kController}, XR_ERROR_FEATURE_UNSUPPORTED},
+                                                {{kHand, kHand}, XR_ERROR_VALIDATION_FAILURE},
+                                                {{}, XR_ERROR_VALIDATION_FAILURE}};
+  for (auto [sources, result] : cases) {
+    XrHandTrackingDataSourceInfoEXT wanted{XR_TYPE_HAND_TRACKING_DATA_SOURCE_INFO_EXT, nullptr,
+                                           static_cast<uint32_t>(sources.size()), sources.data()};
+    const XrHandTrackerCreateInfoEXT info{XR_TYPE_HAND_TRACKER_CREATE_INFO_EXT, &wanted, XR_HAND_LEFT_EXT,
+                                          XR_HAND_JOINT_SET_DEFAULT_EXT};
+    XrHandTrackerEXT tracker = XR_NULL_HANDLE;
+    EXPECT_EQ(CALL(application, xrCreateHandTrackerEXT)(application.session, &info, &tracker), result);
+  }
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
-#include <thread>
 
 #include "harness/Application.h"
 
@@ -20,9 +19,11 @@ Function Get(XrInstance instance, const char* name) {
 TEST(Loader, RunsTheLayerByItsManifest) {
   const auto& folder = Layer::folder();
   std::filesystem::copy(LAYER_MANIFEST, folder);
-  std::ofstream(folder / "runtime.json")
-      << R"({"file_format_version": "1.0.0", "runtime": {"library_path": ")" << RUNTIME_FILE << "\"}}";
-  setenv("XR_RUNTIME_JSON", (folder / "runtime.json").c_str(), 1);
+  const auto runtime = folder / "machine" / "runtime.json";
+  std::filesystem::create_directory(runtime.parent_path());
+  std::ofstream(runtime) << R"({"file_format_version": "1.0.0", "runtime": {"library_path": ")"
+                         << RUNTIME_FILE << "\"}}";
+  setenv("XR_RUNTIME_JSON", runtime.c_str(), 1);
   setenv("XR_API_LAYER_PATH", folder.c_str(), 1);
   setenv("XR_ENABLE_API_LAYERS", "XR_APILAYER_ZORVALITH_hand_tracking", 1);
 

@@ -24,7 +24,8 @@ struct ClientScript {
     float grab = 0;
     bool left = true;
     bool right = true;
-    float speed = 0;  ///< along x, in metres per second
+    float speed = 0;         ///< along x, in metres per second
+    bool facesHead = false;  ///< the palm
   };
 
   /// The service starts, or starts again, with these devices.

@@ -282,16 +282,16 @@ struct Guarded<function, name> {
   _(xrCreateInstance)                                                                                       \
   _(xrDestroyInstance)                                                                                      \
   _(xrGetInstanceProperties)                                                                                \
-  _(xrEnumerateInstanceExtensionProperties) _(xrPollEvent) _(xrGetSystem) _(xrGetSystemProperties)          \
-      _(xrCreateSession) _(xrDestroySession) _(xrCreateReferenceSpace) _(xrCreateActionSpace)               \
-          _(xrDestroySpace) _(xrLocateSpace) _(xrEndFrame) _(xrStringToPath) _(xrPathToString)              \
-              _(xrCreateActionSet) _(xrDestroyActionSet) _(xrCreateAction) _(xrDestroyAction)               \
-                  _(xrSuggestInteractionProfileBindings) _(xrAttachSessionActionSets)                       \
-                      _(xrGetCurrentInteractionProfile) _(xrGetActionStateBoolean) _(xrGetActionStateFloat) \
-                          _(xrGetActionStatePose) _(xrSyncActions) _(xrEnumerateBoundSourcesForAction)      \
-                              _(xrGetInputSourceLocalizedName) _(xrApplyHapticFeedback)                     \
-                                  _(xrStopHapticFeedback) _(xrSubmitDebugUtilsMessageEXT)                   \
-                                      _(xrSetDebugUtilsObjectNameEXT) _(xrConvertTimespecTimeToTimeKHR)
+  _(xrEnumerateInstanceExtensionProperties)                                                                 \
+  _(xrPollEvent) _(xrGetSystem) _(xrGetSystemProperties) _(xrCreateSession) _(xrDestroySession)             \
+      _(xrCreateReferenceSpace) _(xrCreateActionSpace) _(xrDestroySpace) _(xrLocateSpace) _(xrEndFrame)     \
+          _(xrStringToPath) _(xrPathToString) _(xrCreateActionSet) _(xrDestroyActionSet) _(xrCreateAction)  \
+              _(xrDestroyAction) _(xrSuggestInteractionProfileBindings) _(xrAttachSessionActionSets)        \
+                  _(xrGetCurrentInteractionProfile) _(xrGetActionStateBoolean) _(xrGetActionStateFloat)     \
+                      _(xrGetActionStatePose) _(xrSyncActions) _(xrEnumerateBoundSourcesForAction)          \
+                          _(xrGetInputSourceLocalizedName) _(xrApplyHapticFeedback) _(xrStopHapticFeedback) \
+                              _(xrSubmitDebugUtilsMessageEXT) _(xrSetDebugUtilsObjectNameEXT)               \
+                                  _(xrConvertTimespecTimeToTimeKHR)
 
 #define NAME(function) constexpr char k_##function[] = #function;
 FUNCTIONS(NAME)
