@@ -1,4 +1,5 @@
 # The everyday commands. Everything builds into build/.
+# make test ONLY=transport takes the tests of one folder.
 
 BUILD ?= build
 JOBS ?= $(shell nproc)
@@ -16,10 +17,10 @@ deps:
 
 build: deps
 	@cmake -S . -B $(BUILD) -G Ninja $(CMAKE_FLAGS) > /dev/null
-	cmake --build $(BUILD) -j $(JOBS)
+	cmake --build $(BUILD) -j $(JOBS) $(if $(ONLY),--target tests/$(ONLY)/all)
 
 test: build
-	ctest --test-dir $(BUILD) -j $(JOBS) --output-on-failure $(CTEST_FLAGS)
+	ctest --test-dir $(BUILD)$(if $(ONLY),/tests/$(ONLY)) -j $(JOBS) --output-on-failure $(CTEST_FLAGS)
 
 bench: build
 	cmake --build $(BUILD) --target bench

@@ -65,18 +65,26 @@ std::shared_ptr<const UndistortionTable> GenerateUndistortionTable(
     const std::shared_ptr<const Calibration>& calibration, bool second_camera) {
   const auto table = std::make_shared<UndistortionTable>();
   const int wanted = second_camera ? 2 : 1;
-  if (const auto* legacy = dynamic_cast<const VeskCalibration*>(calibration.get())) {
-    VESK_LOG_INFO(console, "Generating VeskCalibration Distortion Matrix");
-    Fill(*table, *legacy, wanted);
-  } else if (const auto* fisheye = dynamic_cast<const FisheyeCalibration*>(calibration.get())) {
-    VESK_LOG_INFO(console, "Generating FisheyeCalibration Distortion Matrix");
-    Fill(*table, *fisheye, 2);
-  } else if (const auto* radial = dynamic_cast<const qm::KbRad4*>(calibration.get())) {
-    VESK_LOG_INFO(console, "Generating KbRad4 Distortion Matrix");
-    Fill(*table, *radial, std::min(2, static_cast<int>(radial->cameras().size())));
-  } else {
-    VESK_LOG_INFO(console, "Generating Hardcoded Distortion Matrix");
-    std::fill_n(table->begin(), wanted, HardcodedUndistortionTable());
+  switch (calibration ? calibration->get_type() : CalibrationType::Flat) {
+    case CalibrationType::Legacy:
+      VESK_LOG_INFO(console, "Generating VeskCalibration Distortion Matrix");
+      Fill(*table, dynamic_cast<const VeskCalibration&>(*calibration), wanted);
+      break;
+    case CalibrationType::Fisheye:
+      VESK_LOG_INFO(console, "Generating FisheyeCalibration Distortion Matrix");
+      Fill(*table, dynamic_cast<const FisheyeCalibration&>(*calibration), 2);
+      break;
+    case CalibrationType::KbRad4: {
+      VESK_LOG_INFO(console, "Generating KbRad4 Distortion Matrix");
+      const auto& radial = dynamic_cast<const qm::KbRad4&>(*calibration);
+      Fill(*table, radial, std::min(2, static_cast<int>(radial.cameras().size())));
+      break;
+    }
+    case CalibrationType::Flat:
+    case CalibrationType::ForwardDistortionGrid:
+      VESK_LOG_INFO(console, "Generating Hardcoded Distortion Matrix");
+      std::fill_n(table->begin(), wanted, HardcodedUndistortionTable());
+      break;
   }
   return table;
 }

@@ -7,6 +7,7 @@
 #include <websocketpp/config/asio_no_tls_client.hpp>
 
 #include "ControlClient/SocketClient.h"
+#include "config/Settings.h"
 #include "log/Log.h"
 #include "resource_manager/ResourceManager.h"
 #include "utility/Json.h"
@@ -100,8 +101,8 @@ void WebsocketppClient::ReadEndpointConfig() {
   std::ifstream file = ResourceManager::OpenServiceHandTrackerConfig();
   Value config;
   if (file) ReadJson(file, config);
-  config.get("broadcast_server_port", port_);
-  config.get("broadcast_server_ip", ip_);
+  config.get(settings::kBroadcastServerPort.key, port_);
+  config.get(settings::kBroadcastServerIp.key, ip_);
 }
 
 void WebsocketppClient::keepConnected() {

@@ -73,7 +73,7 @@ class DeviceLayer : public IDeviceLayer {
   std::vector<uint32_t> device_ids_;
   std::map<uint32_t, std::shared_ptr<CaptureDevice>> devices_;
 
-  /// Serial numbers of the cameras whose update has failed. Used by the worker only.
+  /// Serial numbers of the cameras that have been updated and not opened since. Used by the worker only.
   std::set<std::string> failed_updates_;
 
   std::shared_ptr<asio::io_context> queue_;

@@ -1,8 +1,8 @@
 #include <chrono>
 
-#include "Capture/uvc/Notify.h"
 #include "Capture/uvc/Pause.h"
 #include "DeviceLayer/DeviceLayer.h"
+#include "Streaming/Notify.h"
 #include "log/Log.h"
 
 namespace vesk {
@@ -57,7 +57,7 @@ void DeviceLayer::UpdateFirmware(uvc::CaptureDevice& camera, uint32_t id,
   }
 
   try {
-    const bool somebody_reads = uvc::Notify(
+    const bool somebody_reads = Notify(
         "Your device's firmware is out of date and needs to be upgraded. Please do not unplug your "
         "device for the next 60s while we update it.",
         false);
@@ -67,12 +67,13 @@ void DeviceLayer::UpdateFirmware(uvc::CaptureDevice& camera, uint32_t id,
     VESK_LOG_WARN(console, "Device's firmware is out of date (v{}). Attempting to update to (v{}) ...",
                   versions.contained, versions.required);
     ForgetDevice(id);
+    // Only a normal opening clears the name: a camera that still reports its old version isn't updated again.
+    failed_updates_.insert(serial_number);
     camera.update_firmware();
-    uvc::Notify("Your device's firmware has been successfully updated.", false);
+    Notify("Your device's firmware has been successfully updated.", false);
   } catch (const std::exception& error) {
     VESK_LOG_WARN(console, "Error updating firmware: {}. Ignoring device: {}", error.what(), serial_number);
-    failed_updates_.insert(serial_number);
-    uvc::Notify(
+    Notify(
         "The device's firmware update failed. Please unplug the device from your computer, restart the "
         "device, and plug the device back in to retry the process.",
         true);

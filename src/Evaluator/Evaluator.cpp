@@ -63,7 +63,7 @@ std::unique_ptr<IEvaluator> Evaluator::create(const std::shared_ptr<const Calibr
     if (!calibration) throw std::runtime_error("The camera has no calibration");
     if (!boneLengthCorrection)
       boneLengthCorrection =
-          Config(ResourceManager::HandTrackerConfigPath()).get("bone_length_correction", false);
+          Config(ResourceManager::HandTrackerConfigPath()).get(settings::kBoneLengthCorrection);
     std::unique_ptr<IEvaluator> evaluator(
         new Evaluator(*calibration, model, thresholds, *boneLengthCorrection));
     VESK_LOG_DEBUG(console, "Created evaluator");

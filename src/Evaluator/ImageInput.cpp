@@ -64,7 +64,9 @@ ImageInput::ImageInput(const ModelInfo& model, ModelStageEvaluator& stage)
 
   if (const auto shape = findImageInputShape(stage))
     for (size_t i = 0; i < dims.size(); ++i) shape->tensor().setValue(i, dims[i]);
-  if (model.getFrameSubtraction()) exposureGainAlphaTensor_ = findExposureGainAlpha(stage);
+  if (!model.getFrameSubtraction()) return;
+  exposureGainAlphaTensor_ = findExposureGainAlpha(stage);
+  setExposureGainAlphaTensor({});  // the first run has no frames, and the model may divide by its exposures
 }
 
 void ImageInput::write(const Frames& frames) {

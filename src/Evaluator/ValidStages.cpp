@@ -41,24 +41,24 @@ bool ValidStages(const ModelInfo& model) {
   for (size_t i = 0; i <= last; ++i) {
     const auto stage = createFileMetadata(model.getStage(i));
     if (!stage) {
-      if (i == 0) VESK_LOG_DEBUG(console, "Failed to create first stage metadata from file");
+      VESK_LOG_WARN(console, "Model {} in {} does not describe its stage {}", model.getId(), model.getName(),
+                    i);
       return false;
     }
     const auto inputs = stage->GetTensorsByDirection(TensorDirection::Input);
     if (i == 0 && !takesImages(*stage)) {
-      VESK_LOG_DEBUG(console, "Image Class for model {} in {} is not supported", model.getId(),
-                     model.getName());
+      VESK_LOG_WARN(console, "Image Class for model {} in {} is not supported", model.getId(),
+                    model.getName());
       return false;
     }
     if (i > 0 && !std::all_of(inputs.begin(), inputs.end(),
                               [&](const TensorInfo& input) { return known.count(input.class_) > 0; })) {
-      VESK_LOG_DEBUG(console, "Model {} in {} does not have connected stages", model.getId(),
-                     model.getName());
+      VESK_LOG_WARN(console, "Model {} in {} does not have connected stages", model.getId(), model.getName());
       return false;
     }
     if (i == last && !givesHands(*stage)) {
-      VESK_LOG_DEBUG(console, "Output Class for model {} in {} is not supported", model.getId(),
-                     model.getName());
+      VESK_LOG_WARN(console, "Output Class for model {} in {} is not supported", model.getId(),
+                    model.getName());
       return false;
     }
     for (const TensorInfo& output : stage->GetTensorsByDirection(TensorDirection::Output))

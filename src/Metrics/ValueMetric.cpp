@@ -20,7 +20,7 @@ using Sum = std::conditional_t<std::is_integral_v<T>, std::uint64_t, T>;
 /// The point between a and b that lies `parts` of `whole` parts away from a.
 template <typename T>
 T Between(T a, T b, int parts, int whole) {
-  if (parts == 0) return a;
+  if (parts == 0 || a == b) return a;
   return static_cast<T>(static_cast<Sum<T>>(a) * static_cast<Sum<T>>(whole - parts) +
                         static_cast<Sum<T>>(b) * static_cast<Sum<T>>(parts)) /
          static_cast<T>(whole);

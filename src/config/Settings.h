@@ -50,6 +50,7 @@ inline constexpr Setting<bool> kIspEnabled{"isp_enabled", true};
 inline constexpr Setting<bool> kFrameSubtraction{"frame_subtraction", false};
 inline constexpr Setting<bool> kResolutionFpsFromDevice{"resolution_fps_from_device", false};
 inline constexpr OptionalSetting<Value::Hash> kAutoExposure{"auto_exposure"};  // the camera's own
+inline constexpr Setting<bool> kVesk2ForceVeskCalibration{"vesk2_force_vesk_calibration", false};
 inline constexpr Setting<bool> kIrAlignmentOptimised{"ir_alignment_optimised", false};
 inline constexpr Setting<bool> kUseCurrentSorrelSettings{"use_current_sorrel_settings", false};
 inline constexpr Setting<bool> kDravikRig2ForceResolutionBinning{"dravik_rig2_force_resolution_binning",

@@ -7,6 +7,7 @@
 
 #include "Calibration/KbRad4.h"
 #include "Metrics/ScopeTimingRegistry.h"
+#include "config/Settings.h"
 #include "fiducial_tracker/MarkerDetector.h"
 #include "log/Log.h"
 #include "resource_manager/ResourceManager.h"
@@ -28,13 +29,14 @@ Tracker::Tracker(int32_t deviceId, Callback callback) : deviceId_(deviceId), cal
   VESK_LOG_INFO(console, "Constructing Fiducial Tracker");
   std::ifstream file = vesk::ResourceManager::OpenHandTrackerConfig();
   if (!file) throw std::runtime_error("Fiducial tracker constructor: No config file");
-  Value settings;
-  vesk::ReadJson(file, settings);
-  const Value* own = settings.find("fiducial_tracker");
+  Value config;
+  vesk::ReadJson(file, config);
+  const Value* own = config.find(vesk::settings::kFiducialTracker.key);
   if (!own) throw std::runtime_error("Fiducial tracker constructor: No config data");
 
   frequency_ = std::max(1, own->getOr("frequency", 1));
-  detector_ = std::make_unique<MarkerDetector>(*own, settings.getOr("full_res_fiducials", false));
+  const auto& full = vesk::settings::kFullResFiducials;
+  detector_ = std::make_unique<MarkerDetector>(*own, config.getOr(full.key, full.fallback));
   worker_ = std::thread(&Tracker::run, this);
 }
 

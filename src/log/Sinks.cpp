@@ -2,7 +2,10 @@
 #include <spdlog/sinks/rotating_file_sink.h>
 #include <spdlog/sinks/stdout_color_sinks.h>
 
+#include <algorithm>
 #include <cstdio>
+#include <cstring>
+#include <filesystem>
 #include <map>
 #include <mutex>
 #include <stdexcept>
@@ -48,6 +51,23 @@ std::string user_log_directory() {
   return data + "/Zorvalith/" + application_folder_name();
 }
 
+/// Removes the dated files of a daily log beyond the newest ones. The sink itself forgets those from before a
+/// day without lines.
+void remove_old_days(const std::filesystem::path& path, size_t kept) {
+  const std::string prefix = path.stem().string() + "_";
+  const size_t length = prefix.size() + std::strlen("2026-12-31") + path.extension().string().size();
+  std::vector<std::filesystem::path> days;
+  std::error_code ignored;
+  for (const auto& file : std::filesystem::directory_iterator(path.parent_path(), ignored)) {
+    const std::string name = file.path().filename();
+    if (name.size() == length && name.compare(0, prefix.size(), prefix) == 0 &&
+        file.path().extension() == path.extension())
+      days.push_back(file.path());
+  }
+  std::sort(days.rbegin(), days.rend());
+  for (size_t i = kept; i < days.size(); ++i) std::filesystem::remove(days[i], ignored);
+}
+
 spdlog::sink_ptr create_file_sink(const std::string& file_name, const Settings& settings) {
   const std::string path = log_directory() + "/" + file_name;
   // One sink for all categories that write to a file: with one each, they would rotate it under each other.
@@ -58,6 +78,7 @@ spdlog::sink_ptr create_file_sink(const std::string& file_name, const Settings& 
     if (settings.log_days > 0) {
       sink = std::make_shared<spdlog::sinks::daily_file_sink_mt>(path, settings.log_days_rotation_hour, 0,
                                                                  false, settings.log_days);
+      remove_old_days(path, settings.log_days);
     } else {
       sink = std::make_shared<spdlog::sinks::rotating_file_sink_mt>(
           path, settings.max_log_size, settings.max_log_files, settings.rotate_on_open);

@@ -13,9 +13,26 @@
 
 namespace vesk::platform {
 
+namespace {
+
+/// Where a path leads, also through a link to a file that doesn't exist yet.
+std::filesystem::path FollowLinks(std::filesystem::path path, std::error_code& error) {
+  for (int links = 0; links < 40 && std::filesystem::is_symlink(path, error); ++links)
+    path = path.parent_path() / std::filesystem::read_symlink(path, error);
+  return std::filesystem::weakly_canonical(path, error);
+}
+
+/// For a file that can't be replaced because something is mounted on it, such as a container's settings.
+bool WriteInPlace(const std::filesystem::path& path, std::string_view content) {
+  const FileDescriptor file(::open(path.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC));
+  return file && WriteAll(file, content) && ::fsync(file.get()) == 0;
+}
+
+}  // namespace
+
 void ReplaceFile(const std::filesystem::path& path, std::string_view content) {
   std::error_code error;
-  const auto target = std::filesystem::weakly_canonical(path, error);  // a link stays a link
+  const auto target = FollowLinks(path, error);  // a link stays a link
   const std::runtime_error cannotOpen("failed to open: " + path.string());
   if (error) throw cannotOpen;
 
@@ -31,12 +48,13 @@ void ReplaceFile(const std::filesystem::path& path, std::string_view content) {
 
   // Only root may give a file away; for others the owner already fits or can't be kept.
   [[maybe_unused]] const int owned = old ? ::fchown(file.get(), status.st_uid, status.st_gid) : 0;
-  const bool replaced = ::fchmod(file.get(), old ? status.st_mode & 07777 : 0644) == 0 &&
-                        WriteAll(file, content) && ::fsync(file.get()) == 0 &&
-                        ::rename(temporary.c_str(), target.c_str()) == 0;
-  if (!replaced) {
+  const bool written = ::fchmod(file.get(), old ? status.st_mode & 07777 : 0644) == 0 &&
+                       WriteAll(file, content) && ::fsync(file.get()) == 0;
+  if (!written || ::rename(temporary.c_str(), target.c_str()) != 0) {
+    const bool mounted = written && errno == EBUSY;
     ::unlink(temporary.c_str());
-    throw std::runtime_error("failed to update: " + path.string());
+    if (!mounted || !WriteInPlace(target, content))
+      throw std::runtime_error("failed to update: " + path.string());
   }
   const FileDescriptor directory(::open(target.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (directory) ::fsync(directory.get());  // makes the new name last, too

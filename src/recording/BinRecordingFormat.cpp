@@ -27,6 +27,10 @@ void BinRecordingFormat::write(const vesk::RecordedFrame& frame) {
 }
 
 void BinRecordingFormat::finish() {
+  if (file_.has_failed()) {  // a full disk, as a rule: what fitted stays readable
+    if (image_count_ == 0) throw std::runtime_error("No frame could be written");
+    file_.recover(kHeaderSize + image_count_ / header_.num_cameras * header_.frame_size());
+  }
   std::vector<uint8_t> bytes;
   for (uint32_t number : {kMagic, image_count_, header_.frame_height, header_.frame_width})
     AppendBigEndian(bytes, number);

@@ -9,6 +9,7 @@ namespace qm {
 namespace {
 
 constexpr std::chrono::seconds kPatience(5);
+constexpr size_t kMostQueuedBytes = size_t{1} << 30;
 
 }  // namespace
 
@@ -19,8 +20,10 @@ FrameRecorder::FrameRecorder(std::function<std::unique_ptr<RecordingFormat>()> o
 }
 
 void FrameRecorder::push(vesk::RecordedFrame frame) {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [this] { return queued_bytes_ < kMostQueuedBytes || failed_; });
   if (failed_) return;
+  queued_bytes_ += frame.data.size();
   queue_.push_back(std::move(frame));
   changed_.notify_all();
 }
@@ -35,6 +38,7 @@ std::optional<uint64_t> FrameRecorder::finish() {
       if (changed_.wait_for(lock, kPatience, [&] { return taken_ != taken || queue_.empty(); })) continue;
       std::cerr << "Queue still had " << queue_.size() << " frames" << std::endl;
       queue_.clear();
+      queued_bytes_ = 0;
     }
     lock.unlock();
     writer_.join();
@@ -74,6 +78,7 @@ bool FrameRecorder::next(vesk::RecordedFrame& frame) {
   if (queue_.empty()) return false;
   frame = std::move(queue_.front());
   queue_.pop_front();
+  queued_bytes_ -= frame.data.size();
   ++taken_;
   changed_.notify_all();
   return true;

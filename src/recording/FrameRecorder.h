@@ -18,8 +18,9 @@ namespace qm {
 
 /// Writes frames to a file on a thread of its own, so that whoever captures them never waits for the disk.
 ///
-/// Frames are never dropped: a disk that is too slow costs memory. Once the file can't be written the
-/// recorder has failed, logs why and takes no more frames.
+/// Frames are never dropped: a disk that is too slow costs memory, and above a gigabyte `push` waits for it.
+/// No camera gets there, only playback at full speed. Once the file can't be written the recorder has failed,
+/// logs why and takes no more frames.
 class FrameRecorder {
  public:
   /// `open` creates the file; it runs on the writer thread.
@@ -43,9 +44,10 @@ class FrameRecorder {
   bool next(vesk::RecordedFrame& frame);
   void fail(const std::exception& reason);
 
-  std::mutex mutex_;                 // guards the four below
+  std::mutex mutex_;                 // guards the five below
   std::condition_variable changed_;  // any of them
   std::deque<vesk::RecordedFrame> queue_;
+  size_t queued_bytes_ = 0;
   uint64_t taken_ = 0;  // frames that have left the queue
   bool finishing_ = false;
 

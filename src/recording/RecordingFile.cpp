@@ -1,5 +1,6 @@
 #include "recording/RecordingFile.h"
 
+#include <filesystem>
 #include <stdexcept>
 
 namespace qm {
@@ -17,6 +18,15 @@ void RecordingFile::overwrite(uint64_t position, const void* data, size_t size) 
   file_.write(static_cast<const char*>(data), static_cast<std::streamsize>(size));
   file_.seekp(0, std::ios::end);
   check();
+}
+
+void RecordingFile::recover(uint64_t size) {
+  file_.close();
+  file_.clear();
+  std::filesystem::resize_file(path_, size);
+  file_.open(path_, std::ios::binary | std::ios::in | std::ios::out);
+  check();
+  size_ = size;
 }
 
 void RecordingFile::close() {

@@ -16,10 +16,13 @@ class RecordingFile {
   void append(const void* data, size_t size);
   /// Changes what is already there.
   void overwrite(uint64_t position, const void* data, size_t size);
+  /// Goes on after a failure, with the first `size` bytes. Throws when that can't be done.
+  void recover(uint64_t size);
   /// Nothing has gone wrong once this returns.
   void close();
 
   bool is_open() const { return file_.is_open(); }
+  bool has_failed() const { return !file_; }
   uint64_t size() const { return size_; }
 
  private:

@@ -53,8 +53,12 @@ path ReserveRecordingFile(const vesk::RecordingSettings& settings) {
 
   const path file = resolve(settings.file_name.value_or("recording." + settings.format), {".bin", ".bin2"});
   if (settings.file_name && !settings.repeat) {
-    if (!reserve(file) && std::set<path>{".bin", ".bin2", ".mp4"}.count(file.extension()) == 0)
+    if (reserve(file)) return file;
+    if (std::set<path>{".bin", ".bin2", ".mp4"}.count(file.extension()) == 0)
       throw std::runtime_error(file.string() + " exists and is no recording");
+    // Another recorder may still be writing it: it keeps its own file, without the name.
+    std::filesystem::remove(file);
+    reserve(file);
     return file;
   }
 

@@ -18,6 +18,8 @@ vesk::RecordingHeader describe(const vesk::CaptureDevice& device) {
   constexpr vesk::JsonFormat kExactJson{true, false, true};
 
   const vesk::ImageResolution size = device.get_image_size();
+  if (size.width == 0 || size.height == 0)
+    throw std::runtime_error("The camera doesn't tell the size of its images");
   vesk::RecordingHeader header;
   header.num_cameras = device.get_camera_count();
   header.frame_height = static_cast<uint32_t>(size.height);

@@ -46,7 +46,7 @@ std::unique_ptr<std::istream> Decompress(std::unique_ptr<std::istream> file) {
     if (count < 0) throw std::runtime_error("Failed to read chunk from the decompressor.");
     room -= count;
     if (room < 0) throw std::runtime_error("The file holds too much to be decompressed into memory");
-    content->write(chunk.data(), count);
+    if (!content->write(chunk.data(), count)) throw std::bad_alloc();
   }
   return content;
 }
@@ -69,9 +69,13 @@ std::unique_ptr<std::istream> ResourceManager::OpenStream(const std::string& nam
   if (!file->good() || std::filesystem::is_directory(path) || (isZstd && file->peek() == EOF)) {
     throw std::runtime_error("Failed to load file: " + path.string());
   }
-  if (isZstd) return Decompress<Zstd>(std::move(file));
-  if (path.extension() == ".bz2") return Decompress<BZip2>(std::move(file));
-  return file;
+  try {
+    if (isZstd) return Decompress<Zstd>(std::move(file));
+    if (path.extension() == ".bz2") return Decompress<BZip2>(std::move(file));
+    return file;
+  } catch (const std::bad_alloc&) {
+    throw std::runtime_error("Failed to load file: " + path.string());
+  }
 }
 
 bool ResourceManager::Exists(const std::string& name, ResourceLocation location) const {

@@ -15,6 +15,10 @@ namespace {
 constexpr int kEnd = std::char_traits<char>::eof();
 constexpr int kDeepestLevel = 128;
 
+bool IsBlank(int character) {
+  return character == ' ' || character == '\t' || character == '\n' || character == '\f' || character == '\r';
+}
+
 bool IsDigit(int character) { return character >= '0' && character <= '9'; }
 
 /// Takes characters from a stream without asking its locale.
@@ -68,7 +72,7 @@ class JsonReader : CharacterReader {
   int peekToken() {
     for (;;) {
       const int next = peek();
-      if (next != ' ' && next != '\t' && next != '\n' && next != '\f' && next != '\r') return next;
+      if (!IsBlank(next)) return next;
       take();
     }
   }
@@ -246,10 +250,14 @@ class JsonReader : CharacterReader {
     return result.ec == std::errc() ? std::optional<T>(number) : std::nullopt;
   }
 
+  /// 0 or the largest double for a number beyond their range: one such number must not cost the whole text.
   static double parseDouble(const std::string& text) {
-    const auto number = parse<double>(text);
-    if (!number) throw std::runtime_error("A JSON number is out of range");
-    return *number;
+    if (const auto number = parse<double>(text)) return *number;
+    const size_t exponent = text.find_first_of("eE");
+    const bool tiny =
+        exponent == std::string::npos ? text.find('.') != std::string::npos : text[exponent + 1] == '-';
+    const double size = tiny ? 0 : std::numeric_limits<double>::max();
+    return text.front() == '-' ? -size : size;
   }
 
   int level_ = 0;
@@ -404,7 +412,7 @@ std::istream& ReadJson(std::istream& stream, Value& value) {
 Value ReadTimePoint(std::istream& stream) {
   CharacterReader reader(stream);
   const auto readField = [&](std::string_view separator) {
-    while (reader.peek() == ' ') reader.take();
+    while (IsBlank(reader.peek())) reader.take();
     const int sign = reader.peek() == '-' ? -1 : 1;
     if (reader.peek() == '-' || reader.peek() == '+') reader.take();
     if (!IsDigit(reader.peek())) throw std::runtime_error("Expected a time such as 2020-01-31T12:00:00Z");

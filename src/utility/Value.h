@@ -31,6 +31,13 @@ class Value {
                             int64_t, uint64_t, float, double, long double>;
 
   Value() = default;
+  Value(const Value&) = default;
+  Value(Value&&) noexcept = default;
+  /// By value, since what is assigned may be part of this value, or the other way round.
+  Value& operator=(Value other) noexcept {
+    data_.swap(other.data_);
+    return *this;
+  }
   Value(const char* text) : data_(std::string(text ? text : "")) {}
   Value(std::string text) : data_(std::move(text)) {}
   Value(Array array) : data_(std::move(array)) {}

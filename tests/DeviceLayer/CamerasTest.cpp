@@ -13,12 +13,13 @@
 
 #include "Calibration/Calibration.h"
 #include "Capture/camwright/Simulation.h"
+#include "Capture/camwright/VideoCapture.h"
 #include "Capture/uvc/Pause.h"
 #include "DeviceLayer/DeviceLayer.h"
 #include "Firmware/LoadFirmware.h"
 #include "Streaming/BroadcastServerHost.h"
 #include "resource_manager/ResourceManager.h"
-#include "support/TemporaryFolder.h"
+#include "support/UserFolder.h"
 
 namespace vesk {
 namespace {
@@ -35,9 +36,9 @@ std::function<void()> during_pause = [] {};
 class CamerasTest : public testing::Test, public DeviceUpdateListener {
  protected:
   CamerasTest() {
-    ResourceManager::SetUserAccessibleDirectory(folder);
     setenv("OSTREL_QDAT_DIR", VESK_BUNDLES, 1);
     std::ofstream(rig_file) << camwright::simulation::RigCalibration();
+    paused_ms = 0;
     uvc::ReplacePause([](std::chrono::milliseconds duration) {
       if (duration < std::chrono::seconds(1)) return std::this_thread::sleep_for(duration);
       paused_ms += duration.count();
@@ -83,7 +84,7 @@ class CamerasTest : public testing::Test, public DeviceUpdateListener {
     return layer->GetDevice(ids()[settings.serial]);
   }
 
-  const vesk::test::TemporaryFolder folder;
+  const test::UserFolder folder;
   /// The rig looks for its calibration beside the program.
   const std::string rig_serial = "T" + std::to_string(getpid()) + "-1";
   const std::string rig_file =
@@ -181,6 +182,31 @@ TEST_F(CamerasTest, GetNewFirmwareWhenTheirsIsTooOld) {
 
   layer->NotifyDeviceHasChanged();
   EXPECT_EQ(refused, 1);
+}
+
+TEST_F(CamerasTest, AreUpdatedOnceEvenIfTheyStillReportTheirOldFirmware) {
+  const auto cameras = std::make_shared<camwright::simulation::Backend>();
+  camwright::simulation::install(cameras);
+  Settings settings = Settings::of(Model::Vesk2);
+  settings.firmware = "3.8.6";
+  std::atomic<int> erased = 0, looks = 0;
+  cameras->plug(settings)->intercept([&](Access& access) {
+    erased +=
+        access.target == Access::OvtUnit && access.write && access.data[0] == 9 && access.data[1] == 0x80;
+    if (access.target != Access::Block || access.write ||
+        access.number != camwright::CAP_PROP_FIRMWARE_VERSION)
+      return true;
+    const double old = 0x386;
+    std::memcpy(access.data.data(), &old, sizeof old);
+    ++looks;
+    return true;
+  });
+  start();
+  ASSERT_TRUE(comes([&] { return erased == 1 && looks >= 2; }));
+  const int before = looks;
+  layer->NotifyDeviceHasChanged();
+  ASSERT_TRUE(comes([&] { return looks > before; }));
+  EXPECT_EQ(erased, 1);
 }
 
 TEST_F(CamerasTest, AreNotUpdatedOnceTheyAreOutOfService) {

@@ -56,6 +56,7 @@ TEST(DeviceLayer, NeedsAManagerThatWorks) {
   EXPECT_NE(DeviceLayer().getFakeDeviceManager(), nullptr);
   setenv("VESK_NO_FAKE_CAPTURE", "0", 1);
   EXPECT_THROW(DeviceLayer(), std::runtime_error);
+  unsetenv("VESK_NO_FAKE_CAPTURE");
 }
 
 TEST(DeviceLayer, OneDeviceThatFailsStopsNoOther) {

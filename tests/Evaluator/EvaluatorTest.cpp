@@ -18,7 +18,7 @@
 #include "Models.h"
 #include "Streaming/BroadcastServerHost.h"
 #include "Streaming/StreamPayloadEncoder.h"
-#include "support/TemporaryFolder.h"
+#include "support/UserFolder.h"
 
 namespace vesk {
 namespace {
@@ -188,10 +188,10 @@ TEST(Evaluator, LetsNativeModelsReadTheCamerasImages) {
         EXPECT_THROW(evaluator->setInitThreshold(0.5f), std::runtime_error);
       }
       const PoseData pose = evaluator->getOutput(frames, nullptr).pose;
-      return std::vector<float>(pose.leftJoints().begin(), pose.leftJoints().begin() + 7);
+      return std::vector<float>(pose.leftJoints().begin(), pose.leftJoints().begin() + 8);
     };
-    EXPECT_THAT(shown({}), ElementsAre(0, 10, 1, 11, 2, 12, -1));
-    EXPECT_THAT(shown({{"init_threshold", 0.25f}}), ElementsAre(0, 10, 1, 11, 2, 12, 0.25f));
+    EXPECT_THAT(shown({}), ElementsAre(0, 10, 1, 11, 2, 12, -1, 1));
+    EXPECT_THAT(shown({{"init_threshold", 0.25f}}), ElementsAre(0, 10, 1, 11, 2, 12, 0.25f, 1));
   }
 }
 
@@ -259,8 +259,7 @@ TEST(Evaluator, RefusesModelsThatItCannotUse) {
 }
 
 TEST(Evaluator, CorrectsBonesButShowsWhatTheModelSaid) {
-  const vesk::test::TemporaryFolder folder;
-  setenv("OSTREL_CONFIG_DIR", folder.c_str(), 1);
+  const test::UserFolder folder;
   std::ofstream(folder / "hand_tracker_config.json") << R"({"bone_length_correction": true})";
   std::ofstream(folder / "user_bone_lengths.json")
       << R"({"thumb_lengths": [1, 1, 1], "index_lengths": [1, 1, 1, 1], "middle_lengths": [1, 1, 1, 1],

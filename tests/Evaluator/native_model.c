@@ -1,6 +1,6 @@
 // A natively compiled network with frame subtraction, written by hand. The left joints show the first pixel
-// of each image and then the init threshold, or -1 when nobody sets one. The images are six inputs or, with
-// COMBINED, a single one.
+// of each image, then the init threshold, or -1 when nobody sets one, then 1 / the first exposure it ever
+// got. The images are six inputs or, with COMBINED, a single one.
 #include <stdlib.h>
 #include <string.h>
 
@@ -35,6 +35,7 @@ struct network {
   int32_t threads;
   const void* inputs[kFirstImage + kImages];
   float hands[kHandData];
+  float first_exposure;
 };
 
 int32_t get_abi_version(void) { return 2; }
@@ -73,6 +74,8 @@ int32_t run_model(struct network* network) {
     joints[i] = image[0];
   }
   joints[kImages] = threshold ? *threshold : -1;
+  if (network->first_exposure == 0) network->first_exposure = 1 / *(const float*)network->inputs[3];
+  joints[kImages + 1] = network->first_exposure;
   return 1;
 }
 

@@ -14,7 +14,7 @@
 #include "Calibration/KbRad4.h"
 #include "fiducial_tracker/MarkerDetector.h"
 #include "fiducial_tracker/Tracker.h"
-#include "support/TemporaryFolder.h"
+#include "support/UserFolder.h"
 
 namespace qm::fiducial {
 namespace {
@@ -143,13 +143,11 @@ TEST(MarkerDetector, LooksWhereItFoundOne) {
 
 class TrackerTest : public testing::Test {
  protected:
-  TrackerTest() { setenv("OSTREL_CONFIG_DIR", folder.c_str(), 1); }
-
   void configure(const std::string& settings) const {
     std::ofstream(folder / "hand_tracker_config.json") << settings;
   }
 
-  const vesk::test::TemporaryFolder folder;
+  const vesk::test::UserFolder folder;
 };
 
 TEST_F(TrackerTest, ReportsMarkersFromItsOwnThread) {

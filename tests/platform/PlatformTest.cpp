@@ -60,7 +60,10 @@ TEST(Platform, ReplacesFilesAndKeepsTheirMode) {
   std::string content;
   std::ifstream(file) >> content;
   EXPECT_EQ(content, "new");
+  std::filesystem::remove(file);
+  ReplaceFile(folder / "link", "new");
   EXPECT_TRUE(std::filesystem::is_symlink(folder / "link"));
+  EXPECT_TRUE(std::filesystem::is_regular_file(file));
 
   EXPECT_THROW(ReplaceFile(folder / "missing" / "file", ""), std::runtime_error);
   EXPECT_THROW(ReplaceFile(folder, ""), std::runtime_error);

@@ -92,7 +92,7 @@ TEST_F(RecorderTest, EndsWhenItCanNotGoOn) {
   EXPECT_THROW(record({"bin2"}, 1), std::runtime_error);
 }
 
-TEST_F(RecorderTest, ReportsNoFileThatTheDiskHasNoRoomFor) {
+TEST_F(RecorderTest, KeepsTheFramesThatTheDiskHadRoomFor) {
   std::signal(SIGXFSZ, SIG_IGN);
   const rlimit three_frames{3 * MakeHeader().frame_size(), RLIM_INFINITY};
   ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &three_frames), 0);
@@ -101,7 +101,22 @@ TEST_F(RecorderTest, ReportsNoFileThatTheDiskHasNoRoomFor) {
     ASSERT_LT(i, 1000);
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
-  EXPECT_TRUE(recorder.stop().empty());
+  const auto files = recorder.stop();
+  ASSERT_EQ(files.size(), 1);
+  EXPECT_EQ(files[0].frames, 2);
+  std::ifstream file(files[0].path, std::ios::binary);
+  EXPECT_EQ(qm::readBinHeader(file).image_count, 4);
+}
+
+TEST_F(RecorderTest, GivesEachRecordingItsOwnFile) {
+  Recorder first(camera, {"bin", "same.bin"});
+  for (int i = 0; i < 3; ++i) first.record(*camera->read());
+  Recorder second(camera, {"bin", "same.bin"});
+  for (int i = 0; i < 2; ++i) second.record(*camera->read());
+  second.stop();
+  first.record(*camera->read());
+  first.stop();
+  EXPECT_EQ(file_size(folder / "same.bin"), 16 + 2 * MakeHeader().frame_size());
 }
 
 TEST_F(RecorderTest, LeavesOtherFilesAlone) {

@@ -9,7 +9,7 @@
 #include "Calibration/KbRad4.h"
 #include "recording/RecordingFormat.h"
 #include "resource_manager/ResourceManager.h"
-#include "support/TemporaryFolder.h"
+#include "support/UserFolder.h"
 #include "utility/Json.h"
 
 /// Small recordings of a camera with two images.
@@ -17,10 +17,7 @@ namespace vesk::test {
 
 class RecordingTest : public testing::Test {
  protected:
-  RecordingTest() { ResourceManager::SetUserAccessibleDirectory(folder); }
-
-  /// The user accessible directory.
-  const vesk::test::TemporaryFolder folder;
+  const UserFolder folder;
 };
 
 inline RecordingHeader MakeHeader() {

@@ -43,6 +43,13 @@ TEST(Json, ReadsASupersetOfJson) {
   }
 }
 
+TEST(Json, HoldsNumbersWithinTheirRange) {
+  const Value::Array numbers = Value::parse("[1e999, -1e999, 1e-999]").as<Value::Array>();
+  EXPECT_EQ(numbers.at(0).as<double>(), std::numeric_limits<double>::max());
+  EXPECT_EQ(numbers.at(1).as<double>(), std::numeric_limits<double>::lowest());
+  EXPECT_EQ(numbers.at(2).as<double>(), 0);
+}
+
 TEST(Json, RefusesWhatIsNotJson) {
   const std::string deep(129, '[');
   for (const std::string text : {"",          " ",           "\xEF\xBB\xBF{}",
@@ -53,7 +60,7 @@ TEST(Json, RefusesWhatIsNotJson) {
                                  "-",         "tru",         "True",
                                  "\"open",    R"("\q")",     R"("\xg0")",
                                  R"("\u12")", R"("\ud83d")", R"("\ud83d\u0041")",
-                                 "1e999",     deep.c_str()}) {
+                                 deep.c_str()}) {
     std::istringstream stream(text);
     Value value = "kept";
     ReadJson(stream, value);

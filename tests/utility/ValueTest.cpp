@@ -86,6 +86,15 @@ TEST(Value, ReachesTheMembersOfAHash) {
   }
 }
 
+TEST(Value, MayBeAssignedToItsPartsAndFromThem) {
+  Value value = Value::parse(R"({"child": {"child": {"name": "a long name on the heap"}}})");
+  const std::string child = value["child"].ToString();
+  value["again"] = value;
+  EXPECT_EQ(value["again"]["child"].ToString(), child);
+  value = value["child"];
+  EXPECT_EQ(value.ToString(), child);
+}
+
 TEST(Value, ReachesTheElementsOfAnArray) {
   const unsigned char bytes[] = {7, 8};
   const Value array = ArrayToValue(bytes);

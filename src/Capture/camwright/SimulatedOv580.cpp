@@ -120,6 +120,13 @@ Mode fastestMode(const Settings& settings) {
   }
 }
 
+/// From the centre of a legacy calibration's pixel plane to its sides, in its units. What the service makes
+/// of the images differs by model and version.
+float legacyHalfWidth(const Settings& settings) {
+  if (settings.model != Model::Vesk2 && settings.model != Model::MVista) return 384;
+  return settings.calibration_version == 0 ? 400 : 512;
+}
+
 StreamFormat fastestFormat(const Settings& settings) {
   const Mode mode = fastestMode(settings);
   return {{2 * mode.width, mode.height}, double(mode.fps), double(mode.fps)};
@@ -290,8 +297,8 @@ bool Ov580::read(Access& access) {
     case Access::Calibration: {
       const Mode mode = fastestMode(settings_);
       const int width = std::max(mode.width, mode.height);  // USB 2 leaves out every second column
-      constexpr float kLegacyWidth = 384;                   // of the images that a legacy calibration is for
-      access.data = MakeCalibrationRecord(settings_.calibration_version, {width, mode.height}, kLegacyWidth);
+      access.data = MakeCalibrationRecord(settings_.calibration_version, {width, mode.height},
+                                          legacyHalfWidth(settings_));
       return true;
     }
     case Access::OvtUnit:

@@ -37,7 +37,13 @@ device_info usbIds(Model model) {
   }
 }
 
-cv::Mat takePicture(const Exposure& exposure, const Scene& scene, double seconds) {
+/// The first calibrations of these models are for sensors that are built in lying on their sides.
+bool hasTurnedSensors(const Settings& settings) {
+  return settings.calibration_version == 0 &&
+         (settings.model == Model::Vesk2 || settings.model == Model::MVista);
+}
+
+cv::Mat takePicture(const Exposure& exposure, const Scene& scene, double seconds, bool turned) {
   const cv::Size size = exposure.size;
   cv::Mat picture(2 * size.height, size.width, CV_8UC1);
   for (const int camera : {0, 1}) {
@@ -46,7 +52,9 @@ cv::Mat takePicture(const Exposure& exposure, const Scene& scene, double seconds
       half.setTo(0);
       continue;
     }
-    const cv::Mat view = scene(camera, size, seconds);
+    cv::Mat view = scene(camera, turned ? cv::Size(size.height, size.width) : size, seconds);
+    if (turned)
+      cv::rotate(view, view, camera == 0 ? cv::ROTATE_90_CLOCKWISE : cv::ROTATE_90_COUNTERCLOCKWISE);
     CV_Assert(view.size() == size && view.channels() == 1);
     view.convertTo(half, CV_8U, exposure.light[camera]);
   }
@@ -337,7 +345,7 @@ bool Camera::read_frame(uint64_t session, cv::OutputArray image) {
   const double seconds = std::chrono::duration<double>(due - present_from_).count();
   lock.unlock();
 
-  const cv::Mat picture = takePicture(*exposure, *scene, seconds);
+  const cv::Mat picture = takePicture(*exposure, *scene, seconds, hasTurnedSensors(settings_));
 
   lock.lock();
   if (!wait(lock, session, due)) return false;

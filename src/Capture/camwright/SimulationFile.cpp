@@ -2,6 +2,7 @@
 #include <fstream>
 #include <iterator>
 #include <map>
+#include <optional>
 #include <set>
 #include <sstream>
 #include <stdexcept>
@@ -36,6 +37,13 @@ Settings parseCamera(const vesk::Value& entry) {
   entry.get("calibration_version", settings.calibration_version);
   if (settings.usb_speed != 2 && settings.usb_speed != 3)
     throw std::runtime_error("the USB speed must be 2 or 3");
+  const bool first_model = settings.model == Model::Kvn;
+  const int version = settings.calibration_version;
+  if (version != 0 && version != 2 && (version != 3 || first_model))
+    throw std::runtime_error(first_model ? "the calibration version must be 0 or 2"
+                                         : "the calibration version must be 0, 2 or 3");
+  if (first_model && settings.serial.size() > 14)
+    throw std::runtime_error("the serial number of a KVN has at most 14 characters");
   return settings;
 }
 
@@ -73,12 +81,12 @@ class FileBackend : public Backend {
     std::lock_guard lock(file_mutex_);
     for (const auto& [path, known] : cameras_) known.camera->take_journal();  // nobody reads it
 
-    std::ifstream stream(file_);
-    const std::string text{std::istreambuf_iterator<char>(stream), {}};
-    if (text == text_) return;
-    text_ = text;
     try {
-      plugAll(parseFile(text));
+      std::ifstream stream(file_);
+      std::string text{std::istreambuf_iterator<char>(stream), {}};
+      if (text == text_) return;
+      text_ = std::move(text);
+      plugAll(parseFile(*text_));
     } catch (const std::exception& error) {
       VESK_LOG_WARN(console, "The simulated cameras stay as they are, {} can't be used: {}", file_,
                     error.what());
@@ -100,8 +108,8 @@ class FileBackend : public Backend {
   }
 
   const std::string file_;
-  std::mutex file_mutex_;  // guards the two below
-  std::string text_;
+  std::mutex file_mutex_;                 // guards the two below
+  std::optional<std::string> text_;       // when last looked at
   std::map<std::string, Known> cameras_;  // every camera the file ever listed, by path
 };
 

@@ -7,22 +7,22 @@
 
 namespace vesk {
 
-CaptureDeviceCharacteristics CaptureDeviceCharacteristics::CreateDefault(int camera_type) {
+const std::vector<CaptureDeviceCharacteristics>& CaptureDeviceCharacteristics::Defaults() {
   using namespace usb;
-  switch (camera_type) {
-    case 0:
-      return {"uvc", false, 1280, 240, false, 2, 115, kKvnVendor, kKvnProduct};
-    case 1:
-      return {"uvc", true, 768, 384, false, 2, 90, kOv580Vendor, kTq880Product};
-    case 2:
-      return {"uvc", true, 1024, 512, false, 2, 120, kOv580Vendor, kVesk2Product};
-    case 3:
-      return {"uvc", true, 1280, 480, false, 2, 60, kOv580Vendor, kDravikRig2Product};
-    case 4:
-      return {"uvc", true, 1024, 512, false, 2, 120, kMVistaVendor, kMVistaProduct};
-    default:
-      return {};
-  }
+  static const std::vector<CaptureDeviceCharacteristics> types{
+      {"uvc", false, 1280, 240, false, 2, 115, kKvnVendor, kKvnProduct},
+      {"uvc", true, 768, 384, false, 2, 90, kOv580Vendor, kTq880Product},
+      {"uvc", true, 1024, 512, false, 2, 120, kOv580Vendor, kVesk2Product},
+      {"uvc", true, 1280, 480, false, 2, 60, kOv580Vendor, kDravikRig2Product},
+      {"uvc", true, 1024, 512, false, 2, 120, kMVistaVendor, kMVistaProduct},
+  };
+  return types;
+}
+
+CaptureDeviceCharacteristics CaptureDeviceCharacteristics::CreateDefault(int camera_type) {
+  const auto& types = Defaults();
+  const auto index = static_cast<std::size_t>(camera_type);
+  return index < types.size() ? types[index] : CaptureDeviceCharacteristics{};
 }
 
 CaptureDeviceCharacteristics CaptureDeviceCharacteristics::CreateFromFile(const std::string& file_name,

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "resource_manager/ResourceManager.h"
 
@@ -10,7 +11,9 @@ namespace vesk {
 /// What a kind of camera is: its USB identity and the frames it streams. A plain value: the device manager
 /// keeps a list of them, matches each attached camera against it and hands the record to the camera class.
 struct CaptureDeviceCharacteristics {
-  /// The built-in record of camera type 0 to 4; all zero for any other type.
+  /// The built-in records, by camera type.
+  static const std::vector<CaptureDeviceCharacteristics>& Defaults();
+  /// One of them; all zero for a type that there isn't.
   static CaptureDeviceCharacteristics CreateDefault(int camera_type);
 
   /// Reads a record from a JSON file; all zero when there is none. Throws when the file holds no JSON object.

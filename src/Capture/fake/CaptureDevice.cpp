@@ -16,7 +16,9 @@ namespace {
 /// keep a core busy.
 constexpr std::chrono::milliseconds kNothingLeft(10);
 
-bool read_switch(const char* key) { return Config(ResourceManager::HandTrackerConfigPath()).get(key, false); }
+bool read_switch(const settings::Setting<bool>& setting) {
+  return Config(ResourceManager::HandTrackerConfigPath()).get(setting);
+}
 
 std::string make_serial_number(uint32_t device_id, const FakeDeviceSettings& settings) {
   if (!settings.serial_override.empty()) return settings.serial_override;
@@ -34,7 +36,7 @@ CaptureDevice::CaptureDevice(uint32_t device_id, const FakeDeviceSettings& setti
       imu_(settings),
       calibration_(recording_.calibration) {
   VESK_LOG_INFO(console, "Created fake capture device");
-  if (read_switch("precise_frame_timing")) VESK_LOG_INFO(console, "Precise frame timing enabled");
+  if (read_switch(settings::kPreciseFrameTiming)) VESK_LOG_INFO(console, "Precise frame timing enabled");
 }
 
 CaptureDevice::~CaptureDevice() { close(); }
@@ -184,7 +186,7 @@ SelectionAttributes CaptureDevice::get_selection_attributes() {
   attributes.framerate.value = fps_.load();
   const bool mixed = illumination_mode_ == IlluminationMode::Mixed;
   attributes.frameSubtraction.options = mixed ? std::vector{false, true} : std::vector{false};
-  attributes.frameSubtraction.value = mixed && read_switch("frame_subtraction");
+  attributes.frameSubtraction.value = mixed && read_switch(settings::kFrameSubtraction);
   return attributes;
 }
 

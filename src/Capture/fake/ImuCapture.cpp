@@ -102,8 +102,9 @@ std::optional<ImuCapture::Delivery> ImuCapture::next_sample() {
   Delivery delivery{samples_[next_]};
   if (next_ > 0) {
     const auto device_time = [this](size_t i) { return static_cast<double>(samples_[i].device_time); };
-    delivery.interval =
-        std::chrono::duration<double, std::micro>(device_time(next_) - device_time(next_ - 1));
+    const double interval = device_time(next_) - device_time(next_ - 1);
+    // A damaged time stamp may stand for ages.
+    delivery.interval = std::chrono::duration<double, std::micro>(std::clamp(interval, 0.0, 1e6));
   }
   ++next_;
   return delivery;

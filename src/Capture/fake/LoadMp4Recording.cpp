@@ -20,7 +20,8 @@ std::chrono::duration<double> interval(const std::vector<qm::Bin2Recording::Fram
   if (frames.size() == 1) return std::chrono::duration<double>(1 / kUnknownFps);
   const size_t end = std::max<size_t>(i, 1);
   const uint64_t from = frames[end - 1].timestamp, to = frames[end].timestamp;
-  return std::chrono::duration<double, std::micro>(to > from ? static_cast<double>(to - from) : 0);
+  // A damaged time stamp may stand for ages.
+  return std::chrono::microseconds(to > from ? std::min<uint64_t>(to - from, 1'000'000) : 0);
 }
 
 /// Measured over the first ten intervals.

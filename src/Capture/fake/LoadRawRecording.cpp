@@ -99,6 +99,10 @@ LoadedRecording LoadRawRecording(const FakeDeviceSettings& settings) {
     frame.interval = std::chrono::duration<double>(1 / camera.fps);
     recording.frames.push_back(std::move(frame));
   }
+  // Frames without any light weren't worth recording: the images were resized, and lost the camera's word.
+  auto& frames = recording.frames;
+  if (std::none_of(frames.begin(), frames.end(), [](const auto& frame) { return frame.illuminated; }))
+    for (LoadedRecording::Frame& frame : frames) frame.illuminated = true;
   return recording;
 }
 

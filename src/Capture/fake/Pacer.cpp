@@ -6,21 +6,24 @@ namespace vesk::fake {
 
 void Pacer::wait(std::chrono::duration<double> interval) {
   using Clock = std::chrono::steady_clock;
-  // A damaged time stamp may stand for ages, and whoever delivers may want to stop without closing the
-  // device.
-  const auto bounded = std::min<std::chrono::duration<double>>(interval, std::chrono::seconds(1));
+  // Whoever delivers may want to stop without closing the device.
+  const auto bounded = std::chrono::duration_cast<Clock::duration>(
+      std::min<std::chrono::duration<double>>(interval, std::chrono::seconds(10)));
 
   std::unique_lock lock(mutex_);
-  if (last_delivery_) {
-    const auto due = *last_delivery_ + std::chrono::duration_cast<Clock::duration>(bounded);
-    if (stopped_.wait_until(lock, due, [this] { return !last_delivery_; })) return;
+  if (!last_due_) {
+    last_due_ = Clock::now();
+    return;
   }
-  last_delivery_ = Clock::now();
+  const auto due = *last_due_ + bounded;
+  if (stopped_.wait_until(lock, due, [this] { return !last_due_; })) return;
+  const auto now = Clock::now();
+  last_due_ = now > due + bounded ? now : due;
 }
 
 void Pacer::stop() {
   const std::lock_guard lock(mutex_);
-  last_delivery_.reset();
+  last_due_.reset();
   stopped_.notify_all();
 }
 

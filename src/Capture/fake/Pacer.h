@@ -10,8 +10,8 @@ namespace vesk::fake {
 /// Spaces deliveries as they were recorded. One thread delivers, any thread may stop it.
 class Pacer {
  public:
-  /// Returns when `interval` has passed since the last delivery, or at once when there was none. Never takes
-  /// longer than a second.
+  /// Returns when `interval` has passed since the last delivery was due, or at once when there was none. So a
+  /// late delivery doesn't delay the next ones, unless it came later than the next was due.
   void wait(std::chrono::duration<double> interval);
 
   /// Ends a wait; the next delivery is the first again.
@@ -20,7 +20,7 @@ class Pacer {
  private:
   std::mutex mutex_;
   std::condition_variable stopped_;
-  std::optional<std::chrono::steady_clock::time_point> last_delivery_;  // guarded by mutex_
+  std::optional<std::chrono::steady_clock::time_point> last_due_;  // guarded by mutex_
 };
 
 }  // namespace vesk::fake

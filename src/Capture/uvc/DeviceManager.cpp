@@ -11,8 +11,7 @@ namespace vesk::uvc {
 namespace {
 
 std::vector<CaptureDeviceCharacteristics> KnownCameraTypes() {
-  std::vector<CaptureDeviceCharacteristics> types;
-  for (int type = 0; type < 5; ++type) types.push_back(CaptureDeviceCharacteristics::CreateDefault(type));
+  std::vector<CaptureDeviceCharacteristics> types = CaptureDeviceCharacteristics::Defaults();
   try {
     types.push_back(
         CaptureDeviceCharacteristics::CreateFromFile("default_device.json", ResourceLocation::User));

@@ -71,7 +71,7 @@ void DravikRig2CaptureDevice::prepare() {
 
   const int width = characteristics_.frameWidth / 2;
   const int height = characteristics_.frameHeight;
-  const bool binned = config.get("dravik_rig2_force_resolution_binning", true);
+  const bool binned = config.get(settings::kDravikRig2ForceResolutionBinning);
   const auto grid = std::make_shared<qm::ForwardDistortionGrid>(
       static_cast<float>(width), static_cast<float>(height), read_calibration_file(serial_number_), binned,
       legacy_frame_transform());
@@ -81,7 +81,7 @@ void DravikRig2CaptureDevice::prepare() {
   }
   install_calibration(grid);
 
-  const auto fps = config.get<uint16_t>("dravik_rig2_fps_value", 30);
+  const auto fps = config.get(settings::kDravikRig2FpsValue);
   if (fps != 30 && fps != 60) {
     VESK_LOG_WARN(console, "CAUTION: FPS is set to {}. Recommended setting is 30 or 60.", fps);
   }
@@ -96,7 +96,7 @@ void DravikRig2CaptureDevice::prepare() {
     VESK_LOG_INFO(console, "Read failed. Assuming zero image offsets.");
   }
   set_fps(fps);
-  set_frame_subtraction(config.get("frame_subtraction", false));
+  set_frame_subtraction(config.get(settings::kFrameSubtraction));
   set_device_status(0);
 }
 

@@ -31,15 +31,21 @@ ImageOffsets TurnedOffsets(const ImageOffsets& upright, const ImageResolution& s
 
 /// For a camera that is mounted upside down. Empty for a model that can't be turned.
 std::shared_ptr<Calibration> TurnedCopy(const Calibration& upright, const ImageResolution& size) {
-  if (const auto* legacy = dynamic_cast<const VeskCalibration*>(&upright)) {
-    const auto copy = std::make_shared<VeskCalibration>(*legacy);
-    copy->Rotate180(TurnedOffsets(legacy->img_offset(), size));
-    return copy;
-  }
-  if (const auto* radial = dynamic_cast<const qm::KbRad4*>(&upright)) {
-    const auto copy = std::make_shared<qm::KbRad4>(*radial);
-    copy->Rotate180({});
-    return copy;
+  switch (upright.get_type()) {
+    case CalibrationType::Legacy: {
+      const auto copy = std::make_shared<VeskCalibration>(dynamic_cast<const VeskCalibration&>(upright));
+      copy->Rotate180(TurnedOffsets(copy->img_offset(), size));
+      return copy;
+    }
+    case CalibrationType::KbRad4: {
+      const auto copy = std::make_shared<qm::KbRad4>(dynamic_cast<const qm::KbRad4&>(upright));
+      copy->Rotate180({});
+      return copy;
+    }
+    case CalibrationType::Fisheye:
+    case CalibrationType::Flat:
+    case CalibrationType::ForwardDistortionGrid:
+      break;
   }
   VESK_LOG_ERROR(console, "Failed to clone calibration, unexpected type");
   return nullptr;

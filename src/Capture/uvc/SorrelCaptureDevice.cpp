@@ -38,14 +38,16 @@ void CheckAlignment(camwright::VideoCapture& camera, const AlignmentValue& which
   VESK_LOG_INFO(console, "{}: {}", which.result, value);
 }
 
-bool ReadSetting(const char* key) { return Config(ResourceManager::HandTrackerConfigPath()).get(key, false); }
+bool ReadSetting(const settings::Setting<bool>& setting) {
+  return Config(ResourceManager::HandTrackerConfigPath()).get(setting);
+}
 
 }  // namespace
 
 SorrelCaptureDevice::SorrelCaptureDevice(const std::shared_ptr<camwright::backend>& cameras,
                                          const CaptureDeviceCharacteristics& characteristics, std::string id)
     : OV580CaptureDevice(cameras, characteristics, std::move(id)),
-      use_current_sorrel_settings_(ReadSetting("use_current_sorrel_settings")) {
+      use_current_sorrel_settings_(ReadSetting(settings::kUseCurrentSorrelSettings)) {
   device_type_ = "TQ880";
 }
 
@@ -74,14 +76,14 @@ void SorrelCaptureDevice::prepare() {
   if (use_current_sorrel_settings_) return;
 
   const Config config(ResourceManager::HandTrackerConfigPath());
-  ir_alignment_optimised_ = config.get("ir_alignment_optimised", false);
+  ir_alignment_optimised_ = config.get(settings::kIrAlignmentOptimised);
   if (ir_alignment_optimised_) {
     VESK_LOG_INFO(console, "Enabled TQ880 optimised IR alignment from config file");
   }
   set_ir_alignment();
   set_led_pulse_width(max_led_pulse_width_);
   set_exposure(max_led_pulse_width_, false);
-  set_frame_subtraction(config.get("frame_subtraction", false));
+  set_frame_subtraction(config.get(settings::kFrameSubtraction));
 }
 
 void SorrelCaptureDevice::populate_model_string() {
@@ -207,7 +209,7 @@ SelectionAttributes SorrelCaptureDevice::get_selection_attributes() {
   attributes.framerate.options = {30, 45, 60, 90};
   attributes.framerate.value = 90;
   attributes.frameSubtraction.options = {false, true};
-  attributes.frameSubtraction.value = ReadSetting("frame_subtraction");
+  attributes.frameSubtraction.value = ReadSetting(settings::kFrameSubtraction);
   return attributes;
 }
 

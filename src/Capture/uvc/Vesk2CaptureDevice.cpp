@@ -6,7 +6,7 @@
 #include <stdexcept>
 #include <utility>
 
-#include "Capture/uvc/Notify.h"
+#include "Streaming/Notify.h"
 #include "config/Config.h"
 #include "log/Log.h"
 #include "resource_manager/ResourceManager.h"
@@ -66,15 +66,15 @@ void Vesk2CaptureDevice::prepare() {
   choose_images(record, config);
   query_pulse_width_resolution();
   write_device_identifier();
-  set_resolution_by_usb_speed(config.get("resolution_fps_from_device", false));
+  set_resolution_by_usb_speed(config.get(settings::kResolutionFpsFromDevice));
   calibrate(record);
   query_led_pulse_range();
   if (!read_image_offsets()) VESK_LOG_INFO(console, "Read failed. Assuming zero image offsets.");
-  set_isp_enabled(config.get("isp_enabled", true));
+  set_isp_enabled(config.get(settings::kIspEnabled));
   if (ambient_firmware_) {
     VESK_LOG_INFO(console, "Not setting strobe interval XU on Ambient firmware");
   } else {
-    set_frame_subtraction(config.get("frame_subtraction", false));
+    set_frame_subtraction(config.get(settings::kFrameSubtraction));
   }
   set_device_status(0);
   if (ambient_firmware_) {
@@ -87,13 +87,13 @@ void Vesk2CaptureDevice::prepare() {
 void Vesk2CaptureDevice::choose_images(const SerializedCalibration& record, const Config& config) {
   if (record.version == 0) {
     images_ = Images::Turned;
-  } else if (config.get("vesk2_force_vesk_calibration", false)) {
+  } else if (config.get(settings::kVesk2ForceVeskCalibration)) {
     images_ = Images::Undistorted;
     VESK_LOG_INFO(console, "Vesk Sensor 2 with a KbRad4 Calibration, stereographic undistortion enabled");
   }
   // The other kinds have a size of their own.
   full_resolution_ =
-      images_ == Images::AsStreamed && usb_speed_ == 3 && config.get("full_res_fiducials", false);
+      images_ == Images::AsStreamed && usb_speed_ == 3 && config.get(settings::kFullResFiducials);
   if (full_resolution_) {
     VESK_LOG_INFO(console, "Full resolution fidicual tracking enabled, configuring camera for 1024x1024.");
   }
@@ -141,7 +141,7 @@ void Vesk2CaptureDevice::calibrate(const SerializedCalibration& record) {
 }
 
 void Vesk2CaptureDevice::start_auto_exposure(const Config& config) {
-  const Value values = config.get("auto_exposure", Value());
+  const Value values = config.get(settings::kAutoExposure.key, Value());
   const auto byte = [&](const char* key, uint8_t fallback, uint32_t lowest) {
     return static_cast<uint8_t>(std::clamp<uint32_t>(values.getOr<uint32_t>(key, fallback), lowest, 255));
   };
@@ -292,7 +292,7 @@ SelectionAttributes Vesk2CaptureDevice::get_selection_attributes() {
   attributes.framerate.options = {30, 45, 60, 90, 120};
   attributes.framerate.value = get_fps();
   attributes.frameSubtraction.options = {false, true};
-  attributes.frameSubtraction.value = config.get("frame_subtraction", false);
+  attributes.frameSubtraction.value = config.get(settings::kFrameSubtraction);
   attributes.ambient.options = {false, true};
   if (ambient_firmware_) attributes.ambient.value = true;
   return attributes;

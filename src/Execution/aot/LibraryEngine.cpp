@@ -78,7 +78,8 @@ std::map<int32_t, size_t> findImageInputs(const TensorDescriptionList& inputs) {
 
 int32_t LibraryEngine::threadsToUse(std::optional<int32_t> ofModel) {
   VESK_LOG_DEBUG(console, "The thread count from the metadata is {}", ofModel.value_or(-1));
-  return Config(ResourceManager::HandTrackerConfigPath()).get("num_model_cpu_threads", ofModel.value_or(1));
+  const auto ofUser = Config(ResourceManager::HandTrackerConfigPath()).get(settings::kNumModelCpuThreads);
+  return ofUser ? *ofUser : ofModel.value_or(1);
 }
 
 bool LibraryEngine::bind_tensors(const TensorDescriptionList& inputs, const TensorDescriptionList& outputs,

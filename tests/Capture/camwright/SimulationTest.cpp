@@ -269,7 +269,7 @@ TEST(Simulation, EveryCalibrationDescribesTheSameLens) {
       {std::make_shared<qm::KbRad4>(384, 384, record(Model::Tq880, 3)), 384, 384, 1},
       {std::make_shared<qm::KbRad4>(512, 512, record(Model::Vesk2, 3)), 512, 512, 1},
       {std::make_shared<qm::ForwardDistortionGrid>(grid), 640, 480, 1},
-      {std::make_shared<vesk::VeskCalibration>(384, 384, record(Model::Vesk2, 0),
+      {std::make_shared<vesk::VeskCalibration>(384, 384, record(Model::Tq880, 0),
                                                vesk::ImageOffsets{-383.5, -383.5, -383.5, -383.5},
                                                std::array<float, 2>{2, 2}),
        384, 384, 1},

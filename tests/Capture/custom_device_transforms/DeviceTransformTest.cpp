@@ -9,7 +9,7 @@
 #include "Capture/custom_device_transforms/DefaultDeviceTransforms.h"
 #include "Capture/custom_device_transforms/DeviceTransform.h"
 #include "resource_manager/ResourceManager.h"
-#include "support/TemporaryFolder.h"
+#include "support/UserFolder.h"
 
 namespace vesk {
 namespace {
@@ -19,13 +19,11 @@ using Eigen::Matrix4f;
 /// A user's folder with its file of transforms.
 class DeviceTransformTest : public testing::Test {
  protected:
-  DeviceTransformTest() { ResourceManager::SetUserAccessibleDirectory(folder); }
-
   void write(const std::string& text) const {
     std::ofstream(folder / "custom_device_transforms.json") << text;
   }
 
-  const vesk::test::TemporaryFolder folder;
+  const test::UserFolder folder;
 };
 
 TEST_F(DeviceTransformTest, KeepsWhatAUserHasSet) {

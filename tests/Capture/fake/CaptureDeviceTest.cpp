@@ -90,7 +90,7 @@ TEST_F(PlaybackTest, KeepsThePaceOfTheRecording) {
       device.read();
       device.read();
       const std::chrono::duration<double> elapsed = Clock::now() - start;
-      EXPECT_GT(elapsed.count(), 1.9 / fps);
+      EXPECT_GT(elapsed.count(), 0.9 / fps);  // less than two intervals, if the first frame was late
       EXPECT_LT(elapsed.count(), 1.9 / fps + 0.1);
     }
 
@@ -107,6 +107,19 @@ TEST_F(PlaybackTest, KeepsThePaceOfTheRecording) {
     device.open();
     EXPECT_NE(device.read(), nullptr);
   }
+}
+
+TEST(Pacer, MakesUpForLateDeliveries) {
+  using std::chrono::milliseconds;
+  const auto start = std::chrono::steady_clock::now();
+  Pacer pacer;
+  for (int i = 0; i <= 10; ++i) {
+    pacer.wait(milliseconds(40));
+    if (i % 2 == 1 && i < 9) std::this_thread::sleep_for(milliseconds(65));  // 25 late, each time
+  }
+  const auto elapsed = std::chrono::steady_clock::now() - start;
+  EXPECT_GE(elapsed, milliseconds(400));
+  EXPECT_LT(elapsed, milliseconds(480));
 }
 
 TEST_F(PlaybackTest, ReadsTheIlluminationOutOfTheImages) {
@@ -174,8 +187,8 @@ TEST_F(PlaybackTest, MovesTheCamerasAsRecorded) {
   }
 }
 
-TEST(Playback, HasADefaultRecording) {
-  ResourceManager::SetUserAccessibleDirectory(VESK_DATA);
+TEST_F(PlaybackTest, HasADefaultRecording) {
+  std::filesystem::create_directory_symlink(VESK_DATA "/test_assets", folder / "test_assets");
   CaptureDevice device(1, makeDefaultFakeDeviceConfig());
   device.open();
   EXPECT_EQ(device.get_calibration_type(), "vesk");

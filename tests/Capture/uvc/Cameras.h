@@ -15,7 +15,7 @@
 #include "Capture/uvc/SorrelCaptureDevice.h"
 #include "Capture/uvc/Vesk2CaptureDevice.h"
 #include "resource_manager/ResourceManager.h"
-#include "support/TemporaryFolder.h"
+#include "support/UserFolder.h"
 
 namespace vesk::uvc {
 
@@ -27,7 +27,6 @@ using camwright::simulation::Settings;
 class WithCameras : public testing::Test {
  protected:
   WithCameras() {
-    ResourceManager::SetUserAccessibleDirectory(folder_);
     cv::setNumThreads(0);  // the thread sanitizer misjudges OpenCV's own
   }
 
@@ -81,7 +80,7 @@ class WithCameras : public testing::Test {
     using type = T;
   };
 
-  const vesk::test::TemporaryFolder folder_;
+  const test::UserFolder folder_;
 };
 
 }  // namespace vesk::uvc

@@ -7,7 +7,7 @@
 #include "Capture/camwright/Simulation.h"
 #include "Capture/uvc/CaptureDevice.h"
 #include "resource_manager/ResourceManager.h"
-#include "support/TemporaryFolder.h"
+#include "support/UserFolder.h"
 
 namespace vesk::uvc {
 namespace {
@@ -44,16 +44,13 @@ class PlainCamera : public CaptureDevice {
 
 class CaptureDeviceTest : public testing::Test {
  protected:
-  CaptureDeviceTest() {
-    ResourceManager::SetUserAccessibleDirectory(folder);
-    setenv("OSTREL_QDAT_DIR", VESK_BUNDLES, 1);
-  }
+  CaptureDeviceTest() { setenv("OSTREL_QDAT_DIR", VESK_BUNDLES, 1); }
 
   std::shared_ptr<PlainCamera> camera_at(const std::string& path) const {
     return std::make_shared<PlainCamera>(cameras, CaptureDeviceCharacteristics::CreateDefault(1), path);
   }
 
-  const vesk::test::TemporaryFolder folder;
+  const test::UserFolder folder;
   std::shared_ptr<camwright::simulation::Backend> cameras =
       std::make_shared<camwright::simulation::Backend>();
 };

@@ -16,6 +16,7 @@ int pauses = 0;
 class OV580Firmware : public WithCameras {
  protected:
   OV580Firmware() {
+    pauses = 0;
     ReplacePause([](std::chrono::milliseconds) { ++pauses; });
     std::iota(image.begin() + 4, image.end(), uint8_t{100});
     camera = plug(Model::Tq880);

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <opencv2/imgproc.hpp>
 #include <thread>
 #include <tuple>
 
@@ -124,6 +125,37 @@ TEST_F(Opening, GivesEveryModelItsFramesAndCalibration) {
 
     camera->set_camera_orientation(CameraOrientation::FixedInverted);
     EXPECT_EQ(camera->get_calibration_type(), expected.calibration);
+  }
+}
+
+TEST_F(Opening, ShowsThingsWhereTheCalibrationSays) {
+  const vesk::Point2 ray(0.4F, -0.25F);
+  const auto scene = [&](int, cv::Size size, double) {
+    const float bend = std::atan(ray.norm()) / ray.norm() * static_cast<float>(size.width) / 2 / 1.3F;
+    cv::Mat view(size, CV_8UC1, cv::Scalar(0));
+    cv::circle(view, {size.width / 2 + int(bend * ray.x()), size.height / 2 + int(bend * ray.y())}, 12, 255,
+               -1);
+    return view;
+  };
+  const std::pair<Model, int> cases[] = {{Model::Tq880, 3}, {Model::Tq880, 2}, {Model::Vesk2, 3},
+                                         {Model::Vesk2, 2}, {Model::Vesk2, 0}, {Model::MVista, 2}};
+  for (const auto& [model, version] : cases) {
+    Settings settings = Settings::of(model);
+    settings.calibration_version = version;
+    cameras = std::make_shared<camwright::simulation::Backend>();
+    const auto camera = plug(settings);
+    simulated->set_scene(scene);
+    ASSERT_TRUE(camera->open());
+    const cv::Mat both = camera->read()->matrix;
+    for (const int index : {0, 1}) {
+      const cv::Mat image = both.rowRange(index * both.rows / 2, (index + 1) * both.rows / 2 - 1) > 100;
+      const cv::Moments spot = cv::moments(image, true);
+      const vesk::Point2 seen(spot.m10 / spot.m00, spot.m01 / spot.m00);
+      const vesk::Point2 expected = camera->get_calibration()->RectilinearToPixel(ray, index);
+      // The legacy calibrations know that the sensors sit up to 4 pixels off, which the simulated ones don't.
+      EXPECT_LT((seen - expected).norm(), 6) << int(model) << " with version " << version << ": "
+                                             << seen.transpose() << " is not " << expected.transpose();
+    }
   }
 }
 

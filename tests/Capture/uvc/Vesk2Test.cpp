@@ -211,10 +211,10 @@ TEST_F(Vesk2, CutsAndTurnsImagesForAnOldCalibration) {
     return scene;
   });
   const cv::Mat image = camera->read()->image();
-  EXPECT_EQ(image.at<uint8_t>(192, 10), 200);
-  EXPECT_EQ(image.at<uint8_t>(192, 373), 0);
-  EXPECT_EQ(image.at<uint8_t>(384 + 192, 10), 0);
-  EXPECT_EQ(image.at<uint8_t>(384 + 192, 373), 200);
+  for (const int camera : {0, 1}) {
+    EXPECT_EQ(image.at<uint8_t>(384 * camera + 10, 192), 200);
+    EXPECT_EQ(image.at<uint8_t>(384 * camera + 373, 192), 0);
+  }
 }
 
 /// Measured as the auto exposure does, through the response curve, 38 to 42 is 92 to 98 as the camera sees

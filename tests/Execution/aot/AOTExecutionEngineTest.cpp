@@ -9,6 +9,7 @@
 
 #include "Execution/aot/AOTExecutionEngine.h"
 #include "support/TemporaryFolder.h"
+#include "support/UserFolder.h"
 
 namespace vesk::aot {
 namespace {
@@ -37,8 +38,7 @@ class AOTExecutionEngineTest : public testing::TestWithParam<const char*> {
   AOTExecutionEngineTest() {
     std::filesystem::create_directory(folder / "tmp");
     setenv("TMPDIR", (folder / "tmp").c_str(), 1);
-    setenv("OSTREL_CONFIG_DIR", folder.c_str(), 1);
-    setenv("OSTREL_LOGDIR", folder.c_str(), 1);
+    setenv("OSTREL_LOGDIR", logs.c_str(), 1);
   }
 
   std::vector<std::string> temporaryFiles() const {
@@ -49,7 +49,8 @@ class AOTExecutionEngineTest : public testing::TestWithParam<const char*> {
     return names;
   }
 
-  const vesk::test::TemporaryFolder folder;
+  const test::UserFolder folder;
+  inline static const test::TemporaryFolder logs;
 };
 
 template <typename T>
@@ -152,7 +153,7 @@ TEST_F(AOTExecutionEngineTest, WritesTheLinesOfTheLibrary) {
   TensorMap tensors;
   create_execution_engine(library(INTERFACE_TABLE), tensors, {}, 2);
   const std::string line = "{2} threads" + std::string(243, ' ') + "\n";
-  EXPECT_THAT(read(folder / "tracker_log.txt"), AllOf(HasSubstr(line), Not(HasSubstr("unknown level"))));
+  EXPECT_THAT(read(logs / "tracker_log.txt"), AllOf(HasSubstr(line), Not(HasSubstr("unknown level"))));
 }
 
 }  // namespace

@@ -1,8 +1,8 @@
-#include "Capture/uvc/Notify.h"
+#include "Streaming/Notify.h"
 
 #include "Streaming/BroadcastServerHost.h"
 
-namespace vesk::uvc {
+namespace vesk {
 
 bool Notify(const std::string& text, bool error) {
   const BroadcastServerHost* host = BroadcastServerHost::Instance();
@@ -10,4 +10,4 @@ bool Notify(const std::string& text, bool error) {
   return host != nullptr;
 }
 
-}  // namespace vesk::uvc
+}  // namespace vesk
