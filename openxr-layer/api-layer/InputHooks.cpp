@@ -145,8 +145,9 @@ XrResult ZorvalithApiLayer::GetInputSourceLocalizedName(XrSession session,
       return instance.next.xrGetInputSourceLocalizedName(session, info, capacity, count, buffer);
     };
     const auto interaction = layer.FindInteraction(session);
-    if (!interaction) return runtimeAnswer();
-    const ActionPath source(instance, info->sourcePath, instance.PathToString(info->sourcePath));
+    const std::string path = interaction ? instance.PathToString(info->sourcePath) : "";
+    if (path.empty()) return runtimeAnswer();
+    const ActionPath source(instance, info->sourcePath, path);
     if (!interaction->IsHand(source.topLevel)) return runtimeAnswer();
 
     const std::string name = interaction->GetLocalizedName(source, info->whichComponents);

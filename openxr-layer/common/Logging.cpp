@@ -30,7 +30,7 @@ XrDebugUtilsMessageSeverityFlagsEXT Severity(spdlog::level::level_enum level) {
 
 /// Hands each line to the application's debug messengers, once as a general and once as a validation message.
 ///
-/// Holds no lock while it does, because a messenger may call the layer again.
+/// Has no lock: the application's threads mustn't wait for one another's messengers.
 class DebugUtilsLogSink : public spdlog::sinks::sink {
  public:
   struct Target {

@@ -307,6 +307,39 @@ TEST(Layer, SeesPinchesAndTheMenuGesture) {
             XR_HAND_TRACKING_AIM_SYSTEM_GESTURE_BIT_FB | kRightPinch);
 }
 
+TEST(Layer, WritesALogAndTellsTheApplicationsMessengers) {
+  const Setting level("ZORVALITH_OPENXR_LOG_LEVEL", "INFO");
+  Application application;
+  const XrHandTrackerEXT tracker = application.CreateTracker(XR_HAND_LEFT_EXT);
+  ClientScript& client = application.layer->client();
+  {
+    const std::lock_guard lock(client.mutex);
+    client.events.emplace_back(eVeskEventType_DeviceStatusChange, 1);
+    client.events.emplace_back(eVeskEventType_LogEvent, 1);
+  }
+  application.WaitForHand(tracker, application.local);
+  const std::string log = Read(Layer::folder() / "user/Zorvalith/OpenXR/ZorvalithOpenXR.log");
+  EXPECT_THAT(log, HasSubstr(":Default] [info] Zorvalith Vesk Sensor 2 connected (Serial: A, ID: 1)"));
+  EXPECT_THAT(log, HasSubstr("[warning] Zorvalith tracking device lens has become smudged (ID: 1)"));
+  EXPECT_THAT(log, HasSubstr(":VeskC] [warning] The camera is warm (ID: 1)"));
+  EXPECT_THAT(log, Not(HasSubstr("[debug]")));
+
+  const std::lock_guard lock(Runtime().mutex);
+  EXPECT_THAT(Runtime().messages, Contains(HasSubstr("become smudged")).Times(2));
+  EXPECT_THAT(Runtime().messages, Not(Contains(HasSubstr("The camera is warm"))));
+}
+
+TEST(Layer, DropsFramesToTryApplications) {
+  const Setting enabled("ZORVALITH_OPENXR_TEST_FRAMEDROPS_ENABLE", "yes");
+  const Setting frequency("ZORVALITH_OPENXR_TEST_FRAMEDROPS_FREQUENCY", "1");
+  Application application;
+  const XrHandTrackerEXT tracker = application.CreateTracker(XR_HAND_LEFT_EXT);
+  for (int frame = 0; frame < 60; ++frame) {
+    EXPECT_FALSE(application.Locate(tracker, application.local).isActive);
+    std::this_thread::sleep_for(3ms);
+  }
+}
+
 TEST(Layer, HasOneDataSource) {
   Application application({"XR_EXT_hand_tracking", "XR_EXT_hand_tracking_data_source"});
   using Sources = std::vector<XrHandTrackingDataSourceEXT>;

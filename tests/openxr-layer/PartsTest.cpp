@@ -27,7 +27,7 @@ TEST(Names, AgreeWithTheHeaders) {
   EXPECT_EQ(Name(static_cast<XrResult>(2)), "XrResult_UNKNOWN");
 }
 
-TEST(Config, TakesTheFileAndThenTheEnvironment) {
+TEST(LayerConfig, TakesTheFileAndThenTheEnvironment) {
   const vesk::test::TemporaryFolder folder;
   const auto load = [&](const std::string& json) {
     std::ofstream(folder / "config.json") << json;

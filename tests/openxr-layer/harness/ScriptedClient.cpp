@@ -53,6 +53,8 @@ struct Record {
   VESK_DEVICE_EVENT device;
   VESK_DEVICE_FAILURE_EVENT failure;
   VESK_TRACKING_MODE_EVENT mode;
+  VESK_DEVICE_STATUS_CHANGE_EVENT status;
+  VESK_LOG_EVENT log;
 } record;
 
 void FillFrame(int64_t time, const ClientScript::Device& device) {
@@ -85,6 +87,12 @@ void FillEvent(eVeskEventType type, uint32_t id, VESK_CONNECTION_MESSAGE& messag
   } else if (type == eVeskEventType_TrackingMode) {
     record.mode = {0, eVeskTrackingMode_Desktop};
     message.event = &record.mode;
+  } else if (type == eVeskEventType_DeviceStatusChange) {
+    record.status = {Reference(id), eVeskDeviceStatus_Streaming, eVeskDeviceStatus_Smudged};
+    message.event = &record.status;
+  } else if (type == eVeskEventType_LogEvent) {
+    record.log = {eVeskLogSeverity_Warning, 0, "The camera is warm"};
+    message.event = &record.log;
   }
 }
 
