@@ -105,15 +105,16 @@ std::shared_ptr<ZorvalithTrackingConnection> ZorvalithTrackingConnection::Get(co
 std::shared_ptr<ZorvalithTrackingConnection> ZorvalithTrackingConnection::Current() {
   Slot& slot = ProcessSlot();
   const std::lock_guard lock(slot.mutex);
-  return slot.ended ? nullptr : slot.connection.lock();
+  return slot.connection.lock();
 }
 
 void ZorvalithTrackingConnection::EndForever() {
-  const auto connection = Current();
   Slot& slot = ProcessSlot();
+  std::shared_ptr<ZorvalithTrackingConnection> connection;
   {
     const std::lock_guard lock(slot.mutex);
     slot.ended = true;
+    connection = slot.connection.lock();
     slot.connection.reset();
   }
   if (connection) connection->Stop();

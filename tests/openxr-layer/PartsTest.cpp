@@ -7,6 +7,7 @@
 #include "common/Config.h"
 #include "common/LayerInstance.h"
 #include "common/Names.h"
+#include "common/PlatformContext.h"
 #include "hand-tracking/ActionPath.h"
 #include "hand-tracking/ConnectionMetadata.h"
 #include "hand-tracking/HandDataFrame.h"
@@ -60,6 +61,7 @@ TEST(LayerConfig, TakesTheFileAndThenTheEnvironment) {
   for (const char* name :
        {"POS_X", "FEATURE_HAND_INTERACTION", "TILT_ANGLE", "HEAD_FILTER_MOVING_AVERAGE_WINDOW_SIZE"})
     unsetenv(Config::EnvironmentName(name).c_str());
+  Config::Reload();
 }
 
 TEST(ConnectionMetadata, DescribesTheApplication) {
@@ -83,6 +85,12 @@ TEST(ConnectionMetadata, DescribesTheApplication) {
     EXPECT_THAT(BuildConnectionMetadata(application),
                 testing::HasSubstr(std::string("\"engine_version\":\"") + text + "\""));
   }
+}
+
+TEST(PlatformContext, LooksWhereTheHeadLooks) {
+  const Pose tracker = PlatformContext::GetDefaultTrackerPose();
+  EXPECT_LT((tracker * Eigen::Vector3f::UnitY() - Eigen::Vector3f(0, 0, -1.08f)).norm(), 1e-6f);
+  EXPECT_LT((tracker * Eigen::Vector3f::UnitX() - Eigen::Vector3f(-1, 0, -0.08f)).norm(), 1e-6f);
 }
 
 TEST(ActionPath, SplitsHandAndComponent) {
@@ -112,13 +120,15 @@ TEST(ActionPath, SplitsHandAndComponent) {
 /// An open hand that lies before the body, palm down. The left one's thumb is on the right.
 HandDataFrame OpenHand(XrHandEXT hand) {
   const float toThumb = hand == XR_HAND_LEFT_EXT ? 1.f : -1.f;
-  HandDataFrame frame{hand, {}, {0xF, {}}, {0xF, {{}, {-0.1f * toThumb, -0.1f, 0}}}};
+  const auto at = [&](float x, float y, float z) -> Location {
+    return {0xF, {Eigen::Quaternionf::Identity(), {x * toThumb, y, z}}};
+  };
+  HandDataFrame frame{hand, {}, at(0, 0, 0), at(-0.1f, -0.1f, 0)};
   for (size_t i = 0; i < kJointCount; ++i) {
     const int finger = i < 6 ? 0 : (static_cast<int>(i) - 6) / 5 + 1;
     const float ahead = i < 2 ? 0.04f : 0.03f * static_cast<float>(i < 6 ? i - 2 : (i - 6) % 5);
-    const Eigen::Vector3f place(0.02f * static_cast<float>(2 - finger) * toThumb, 0, -ahead);
-    frame.located.joints[i] = {{0xF, {{}, Eigen::Vector3f(-0.2f * toThumb, -0.3f, -0.3f) + place}}, 0.01f};
-    frame.located.joints[i].pose.orientation.setIdentity();
+    frame.located.joints[i] = {at(-0.2f + 0.02f * static_cast<float>(2 - finger), -0.3f, -0.3f - ahead),
+                               0.01f};
   }
   return frame;
 }
@@ -170,7 +180,8 @@ TEST(HandPoseFilters, AverageAndCalm) {
   MovingAverageChain poses(2, 2);
   const Eigen::Quaternionf turn(0.6f, 0, 0.8f, 0), same(-0.6f, 0, -0.8f, 0);
   Pose pose;
-  for (XrTime time = 1; time < 9; ++time) pose = poses.Filter(Pose{time % 2 ? turn : same, {}}, time);
+  for (XrTime time = 1; time < 9; ++time)
+    pose = poses.Filter(Pose{time % 2 ? turn : same, Eigen::Vector3f::Zero()}, time);
   EXPECT_LT(pose.orientation.angularDistance(turn), 1e-3f);
   EXPECT_LT(AngularVelocity(turn, same, 0.01f).norm(), 1e-3f);
 

@@ -64,10 +64,10 @@ void FillFrame(int64_t time, const ClientScript::Device& device) {
   const float travel = script.hands.speed * static_cast<float>(std::fmod(time * 1e-9, 1.0));
   for (const bool left : {true, false}) {
     if (!(left ? script.hands.left : script.hands.right)) continue;
-    Pose wrist{{}, scene::Wrist(left) + Eigen::Vector3f(travel, 0, 0)};
-    wrist.orientation = script.hands.facesHead ? Eigen::Quaternionf::FromTwoVectors(-Eigen::Vector3f::UnitY(),
-                                                                                    -scene::Wrist(left))
-                                               : Eigen::Quaternionf::Identity();
+    Pose wrist;
+    wrist.position = scene::Wrist(left) + Eigen::Vector3f(travel, 0, 0);
+    if (script.hands.facesHead)
+      wrist.orientation.setFromTwoVectors(-Eigen::Vector3f::UnitY(), -scene::Wrist(left));
     record.hands.push_back(Hand(left, camera * wrist, script.hands));
   }
   record.tracking = {

@@ -284,7 +284,8 @@ struct Guarded<function, name> {
   _(xrGetInstanceProperties)                                                                                \
   _(xrEnumerateInstanceExtensionProperties)                                                                 \
   _(xrPollEvent)                                                                                            \
-  _(xrGetSystem) _(xrGetSystemProperties) _(xrCreateSession) _(xrDestroySession) _(xrCreateReferenceSpace)  \
+  _(xrGetSystem)                                                                                            \
+  _(xrGetSystemProperties) _(xrCreateSession) _(xrDestroySession) _(xrCreateReferenceSpace)                 \
       _(xrCreateActionSpace) _(xrDestroySpace) _(xrLocateSpace) _(xrEndFrame) _(xrStringToPath)             \
           _(xrPathToString) _(xrCreateActionSet) _(xrDestroyActionSet) _(xrCreateAction) _(xrDestroyAction) \
               _(xrSuggestInteractionProfileBindings) _(xrAttachSessionActionSets)                           \
