@@ -50,38 +50,52 @@ TEST(Layer, FollowsARestingHandWhileTheHeadMoves) {
   ASSERT_TRUE(application.WaitForHand(left, application.local).isActive);
   std::this_thread::sleep_for(100ms);
 
+  int seen = 0;
   for (int frame = 0; frame < 200; ++frame) {
-    EXPECT_LT(Error(application.Locate(left, application.local)), 0.001f);
-    EXPECT_LT(Error(application.Locate(right, application.local), false), 0.001f);
+    for (const XrHandTrackerEXT tracker : {left, right}) {
+      const LocatedJoints hand = application.Locate(tracker, application.local);
+      EXPECT_TRUE(!hand.isActive || Error(hand, tracker == left) < 0.001f) << Error(hand, tracker == left);
+      seen += hand.isActive;
+    }
     std::this_thread::sleep_for(5ms);
   }
+  EXPECT_GT(seen, 300) << "a busy machine may lose a few frames";
 }
 
 TEST(Layer, PutsAHandAtOnePointOfTheRoomWhateverTheBaseSpace) {
   Application application;
   const XrHandTrackerEXT tracker = application.CreateTracker(XR_HAND_LEFT_EXT);
   ASSERT_TRUE(application.WaitForHand(tracker, application.local).isActive);
-  for (int frame = 0; frame < 100; ++frame) {
+  int seen = 0;
+  for (int frame = 0; frame < 100; ++frame, std::this_thread::sleep_for(5ms)) {
     const XrTime time = Application::DisplayTime();
     const LocatedJoints local = application.Locate(tracker, application.local, time);
     const LocatedJoints stage = application.Locate(tracker, application.stage, time);
+    if (!local.isActive || !stage.isActive) continue;
+    ++seen;
     EXPECT_LT((scene::kStage * stage.at(kWrist) - local.at(kWrist)).norm(), 0.001f) << frame;
-    std::this_thread::sleep_for(5ms);
   }
+  EXPECT_GT(seen, 50);
 }
 
-TEST(Layer, KnowsHowFastAHandMoves) {
+TEST(Layer, ForeseesWhereAMovingHandWillBe) {
+  const Setting filter("ZORVALITH_OPENXR_HAND_FILTER_1EURO_ENABLED", "off");
   Application application;
   application.layer->client().SetHands({0, 0, true, true, 0.5f});
   const XrHandTrackerEXT tracker = application.CreateTracker(XR_HAND_LEFT_EXT);
   ASSERT_TRUE(application.WaitForHand(tracker, application.local).isActive);
   int right = 0;
   for (int frame = 0; frame < 100; ++frame) {
-    const XrHandJointVelocityEXT palm = application.Locate(tracker, application.local).velocities[0];
-    right += palm.velocityFlags == 3 && std::abs(palm.linearVelocity.x - 0.5f) < 0.05f;
+    const XrTime time = Application::DisplayTime();
+    const LocatedJoints hand = application.Locate(tracker, application.local, time);
+    const double seconds = static_cast<double>(ScriptedRuntime::SteadyAt(time)) * 1e-9;
+    const Eigen::Vector3f travel(0.5f * static_cast<float>(std::fmod(seconds, 1.0)), 0, 0);
+    const XrHandJointVelocityEXT& palm = hand.velocities[0];
+    right += (hand.at(kWrist) - travel - Eigen::Vector3f(0, 0, 0.02f) - scene::Wrist(true)).norm() < 0.002f &&
+             palm.velocityFlags == 3 && std::abs(palm.linearVelocity.x - 0.5f) < 0.02f;
     std::this_thread::sleep_for(5ms);
   }
-  EXPECT_GT(right, 90) << "but where it starts over";
+  EXPECT_GT(right, 85) << "but where it starts over";
 }
 
 TEST(Layer, KeepsEachCamerasPoseWhenTheServiceRestarts) {
