@@ -50,11 +50,11 @@ LayerInstance::LayerInstance(XrInstance handle, const XrApplicationInfo& applica
     : handle(handle),
       application(application),
       next(handle, next),
-      requestedExtensions(std::move(requestedExtensions)) {}
+      requestedExtensions_(std::move(requestedExtensions)) {}
 
 bool LayerInstance::Requested(std::string_view extension) const {
-  return std::find(requestedExtensions.begin(), requestedExtensions.end(), extension) !=
-         requestedExtensions.end();
+  return std::find(requestedExtensions_.begin(), requestedExtensions_.end(), extension) !=
+         requestedExtensions_.end();
 }
 
 XrPath LayerInstance::StringToPath(const std::string& text) const {

@@ -97,11 +97,11 @@ class LayerInstance {
   const XrInstance handle;
   const XrApplicationInfo application;
   const DispatchTable next;
-  const std::vector<std::string> requestedExtensions;
   RuntimeKind runtime = RuntimeKind::Unknown;  ///< known before the application gets the instance
   mutable EventQueue events;
 
  private:
+  const std::vector<std::string> requestedExtensions_;
   mutable std::mutex mutex_;
   std::vector<std::string> hints_;      // guarded by mutex_
   XrEnvironmentBlendMode blendMode_{};  // guarded by mutex_
