@@ -97,7 +97,7 @@ Joints Interpolate(const Joints& a, const Joints& b, float share) {
 
 }  // namespace
 
-HandProvider::View::View(const Config& config)
+HandProvider::History::History(const Config& config)
     : palmFilters{OneEuroFilter(config.hand_filter_1euro_min_cut_off, config.hand_filter_1euro_beta),
                   OneEuroFilter(config.hand_filter_1euro_min_cut_off, config.hand_filter_1euro_beta),
                   OneEuroFilter(config.hand_filter_1euro_min_cut_off, config.hand_filter_1euro_beta)},
@@ -184,29 +184,30 @@ XrResult HandProvider::LocateBody(XrSpace baseSpace, XrTime time, Location& view
   return XR_SUCCESS;
 }
 
-HandProvider::View& HandProvider::ViewFrom(XrSpace baseSpace, XrTime now) {
-  for (auto view = views_.begin(); view != views_.end();)
-    view = now - view->second.lastUse > kUnusedTime ? views_.erase(view) : std::next(view);
-  View& view = views_.try_emplace(baseSpace, *Config::Current()).first->second;
-  view.lastUse = now;
-  return view;
+HandProvider::History& HandProvider::HistoryOf(XrSpace baseSpace, XrTime now) {
+  for (auto history = histories_.begin(); history != histories_.end();)
+    history = now - history->second.lastUse > kUnusedTime ? histories_.erase(history) : std::next(history);
+  History& history = histories_.try_emplace(baseSpace, *Config::Current()).first->second;
+  history.lastUse = now;
+  return history;
 }
 
 void HandProvider::ForgetSpace(XrSpace baseSpace) {
   const std::lock_guard lock(mutex_);
-  views_.erase(baseSpace);
+  histories_.erase(baseSpace);
 }
 
-HandProvider::Frames::iterator HandProvider::AddFrame(View& view, XrTime time, const HandDataFrame& frame) {
-  Frames& frames = view.frames;
+HandProvider::Frames::iterator HandProvider::AddFrame(History& history, XrTime time,
+                                                      const HandDataFrame& frame) {
+  Frames& frames = history.frames;
   while (frames.size() > 2 && frames.rbegin()->first - frames.begin()->first > kKeptTime)
     frames.erase(frames.begin());
   return frames.try_emplace(time, frame).first;
 }
 
-const LocatedHand& HandProvider::WithVelocities(const View& view, Frames::iterator frame) {
+const LocatedHand& HandProvider::WithVelocities(const History& history, Frames::iterator frame) {
   LocatedHand& hand = frame->second.located;
-  if (hand.velocities[0].flags != 0 || frame == view.frames.begin()) return hand;
+  if (hand.velocities[0].flags != 0 || frame == history.frames.begin()) return hand;
   const auto& [olderTime, older] = *std::prev(frame);
   for (size_t i = 0; i < kJointCount; ++i)
     hand.velocities[i] =
@@ -217,9 +218,9 @@ const LocatedHand& HandProvider::WithVelocities(const View& view, Frames::iterat
 LocatedHand HandProvider::LocateHandJoints(XrSpace baseSpace, XrTime time) {
   const std::lock_guard lock(mutex_);
   const XrTime now = SampleClocks().value_or(EstimateNow());
-  View& view = ViewFrom(baseSpace, now);
-  if (const auto known = view.frames.find(time); known != view.frames.end())
-    return WithVelocities(view, known);
+  History& history = HistoryOf(baseSpace, now);
+  if (const auto known = history.frames.find(time); known != history.frames.end())
+    return WithVelocities(history, known);
 
   const auto device = GetDevice();
   const auto [older, newer] =
@@ -227,34 +228,34 @@ LocatedHand HandProvider::LocateHandJoints(XrSpace baseSpace, XrTime time) {
   const VESK_HAND* const olderHand = older ? older->Find(hand_) : nullptr;
   const VESK_HAND* const newerHand = newer ? newer->Find(hand_) : nullptr;
   if (!olderHand || !newerHand || olderHand->id != newerHand->id || time - newer->time > kLongestPrediction) {
-    view.jointFilters.clear();
+    history.jointFilters.clear();
     return {};
   }
 
   const bool isFresh = newer->time > now - device->typicalDelay() * 3 / 2;
-  const auto a = TransformHand(view, *olderHand, baseSpace, older->time, isFresh);
+  const auto a = TransformHand(history, *olderHand, baseSpace, older->time, isFresh);
   const bool isSame = older->id == newer->id || older->time == newer->time;
-  const auto b = isSame ? std::nullopt : TransformHand(view, *newerHand, baseSpace, newer->time, isFresh);
+  const auto b = isSame ? std::nullopt : TransformHand(history, *newerHand, baseSpace, newer->time, isFresh);
   if (!a && !b) return {};
   if (!a || !b) return {true, a ? *a : *b, {}};
 
   const XrDuration step = newer->time - older->time;
   const float share = std::max(0.f, static_cast<float>(time - older->time) / static_cast<float>(step));
   LocatedHand hand{true, Interpolate(*a, *b, share), {}};
-  Filter(view, hand.joints, now);
+  Filter(history, hand.joints, now);
   for (size_t i = 0; i < kJointCount; ++i)
     hand.velocities[i] = VelocityBetween((*a)[i].pose, (*b)[i].pose, Seconds(step));
   return hand;
 }
 
-std::optional<Joints> HandProvider::TransformHand(View& view, const VESK_HAND& hand, XrSpace baseSpace,
+std::optional<Joints> HandProvider::TransformHand(History& history, const VESK_HAND& hand, XrSpace baseSpace,
                                                   XrTime frameTime, bool isFresh) {
   const auto withFreshness = [&](Joints joints) {
     if (!isFresh)
       for (Joint& joint : joints) joint.flags &= ~Location::kTracked;
     return joints;
   };
-  if (const auto known = view.frames.find(frameTime); known != view.frames.end())
+  if (const auto known = history.frames.find(frameTime); known != history.frames.end())
     return withFreshness(known->second.located.joints);
 
   Location tracker;
@@ -266,7 +267,7 @@ std::optional<Joints> HandProvider::TransformHand(View& view, const VESK_HAND& h
     LAYER_LOG_ERROR("Zorvalith Tracker space bits are invalid, returning empty joints.");
     return {};
   }
-  if (filtersHead_) tracker.pose = view.headFilter.Filter(tracker.pose, frameTime);
+  if (filtersHead_) tracker.pose = history.headFilter.Filter(tracker.pose, frameTime);
 
   const XrSpaceLocationFlags flags = tracker.flags | Location::kTracked;
   HandDataFrame frame{hand_, {true, JointsOf(hand, tracker.pose, flags), {}}, {}, {}};
@@ -276,32 +277,32 @@ std::optional<Joints> HandProvider::TransformHand(View& view, const VESK_HAND& h
     LAYER_LOG_WARN("Failed to locate Zorvalith shoulder space: {}, skipping caching frame...", result);
     return {};
   }
-  return withFreshness(AddFrame(view, frameTime, frame)->second.located.joints);
+  return withFreshness(AddFrame(history, frameTime, frame)->second.located.joints);
 }
 
-void HandProvider::Filter(View& view, Joints& joints, XrTime now) const {
+void HandProvider::Filter(History& history, Joints& joints, XrTime now) const {
   const auto config = Config::Current();
   const auto palm = [&]() -> Eigen::Vector3f& { return joints[XR_HAND_JOINT_PALM_EXT].pose.position; };
 
   if (config->hand_filter_1euro_enabled) {
-    const bool hasMoved = view.lastFilterTime != 0 && now > view.lastFilterTime;
+    const bool hasMoved = history.lastFilterTime != 0 && now > history.lastFilterTime;
     Eigen::Vector3f filtered;
     for (int axis = 0; axis < 3; ++axis) {
-      if (hasMoved) view.palmFilters[axis].SetRate(1e9 / (now - view.lastFilterTime));
-      filtered[axis] = view.palmFilters[axis].Filter(palm()[axis]);
+      if (hasMoved) history.palmFilters[axis].SetRate(1e9 / (now - history.lastFilterTime));
+      filtered[axis] = history.palmFilters[axis].Filter(palm()[axis]);
     }
-    view.lastFilterTime = std::max(view.lastFilterTime, now);
+    history.lastFilterTime = std::max(history.lastFilterTime, now);
     const Eigen::Vector3f shift = filtered - palm();
     for (Joint& joint : joints) joint.pose.position += shift;
   }
 
   if (config->hand_filter_moving_average_enabled) {
-    if (view.jointFilters.empty())
-      view.jointFilters.assign(kJointCount, {config->hand_filter_moving_average_passes,
-                                             config->hand_filter_moving_average_window_size});
-    const Eigen::Vector3f lag = view.jointFilters[0].Filter(palm(), now) - palm();
+    if (history.jointFilters.empty())
+      history.jointFilters.assign(kJointCount, {config->hand_filter_moving_average_passes,
+                                                config->hand_filter_moving_average_window_size});
+    const Eigen::Vector3f lag = history.jointFilters[0].Filter(palm(), now) - palm();
     for (size_t i = 1; i < kJointCount; ++i)
-      joints[i].pose.position = view.jointFilters[i].Filter(joints[i].pose.position, now) - lag;
+      joints[i].pose.position = history.jointFilters[i].Filter(joints[i].pose.position, now) - lag;
   }
   AlignPalmAndArm(joints);
 }
@@ -314,13 +315,13 @@ XrResult HandProvider::CopyPose(HandPoseDataType type, XrSpace baseSpace, XrTime
   if (velocity) velocity->velocityFlags = 0;
   if (!hand.joints[XR_HAND_JOINT_WRIST_EXT].IsValid()) return XR_SUCCESS;
 
-  View& view = ViewFrom(baseSpace, EstimateNow());
-  auto known = view.frames.find(time);
-  if (known == view.frames.end()) {
+  History& history = HistoryOf(baseSpace, EstimateNow());
+  auto known = history.frames.find(time);
+  if (known == history.frames.end()) {
     HandDataFrame frame{hand_, hand, {}, {}};
     if (const XrResult result = LocateBody(baseSpace, time, frame.view, frame.shoulder); XR_FAILED(result))
       return result;
-    known = AddFrame(view, time, frame);
+    known = AddFrame(history, time, frame);
   }
 
   const auto poseIn = [&](const HandDataFrame& frame) {
@@ -335,7 +336,7 @@ XrResult HandProvider::CopyPose(HandPoseDataType type, XrSpace baseSpace, XrTime
 
   // Over a longer time, so that trembling doesn't count.
   auto older = known;
-  while (older != view.frames.begin() && time - older->first < kVelocityTime) --older;
+  while (older != history.frames.begin() && time - older->first < kVelocityTime) --older;
   if (older == known) {
     LAYER_LOG_DEBUG("Couldn't find an older than requested in order to calculate velocity. Skipping...");
     return XR_SUCCESS;

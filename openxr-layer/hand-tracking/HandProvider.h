@@ -41,8 +41,8 @@ class HandProvider : public TrackingConsumer {
   using Frames = std::map<XrTime, HandDataFrame>;
 
   /// What was seen from one base space. Filters must not mix spaces: to them, the hand would jump.
-  struct View {
-    explicit View(const Config& config);
+  struct History {
+    explicit History(const Config& config);
 
     XrTime lastUse = 0;
     Frames frames;  ///< of the last 150 ms
@@ -57,13 +57,13 @@ class HandProvider : public TrackingConsumer {
   XrResult Locate(XrSpace space, XrSpace baseSpace, XrTime time, Location& location) const;
   XrResult LocateBody(XrSpace baseSpace, XrTime time, Location& view, Location& shoulder) const;
 
-  View& ViewFrom(XrSpace baseSpace, XrTime now);
-  static Frames::iterator AddFrame(View& view, XrTime time, const HandDataFrame& frame);
-  static const LocatedHand& WithVelocities(const View& view, Frames::iterator frame);
+  History& HistoryOf(XrSpace baseSpace, XrTime now);
+  static Frames::iterator AddFrame(History& history, XrTime time, const HandDataFrame& frame);
+  static const LocatedHand& WithVelocities(const History& history, Frames::iterator frame);
 
-  std::optional<Joints> TransformHand(View& view, const VESK_HAND& hand, XrSpace baseSpace, XrTime frameTime,
-                                      bool isFresh);
-  void Filter(View& view, Joints& joints, XrTime now) const;
+  std::optional<Joints> TransformHand(History& history, const VESK_HAND& hand, XrSpace baseSpace,
+                                      XrTime frameTime, bool isFresh);
+  void Filter(History& history, Joints& joints, XrTime now) const;
 
   const XrSession session_;
   const XrHandEXT hand_;
@@ -73,7 +73,7 @@ class HandProvider : public TrackingConsumer {
   XrSpace viewSpace_ = XR_NULL_HANDLE;
   XrSpace localSpace_ = XR_NULL_HANDLE;
   XrSpace trackerSpace_ = XR_NULL_HANDLE;  ///< the camera's, from the first device on
-  std::unordered_map<XrSpace, View> views_;
+  std::unordered_map<XrSpace, History> histories_;
 };
 
 /// The providers of all sessions, which hand trackers and hand interactions share.
