@@ -4,6 +4,7 @@
 
 #include "DataStructures/TrackingResult.h"
 #include "HandTracker/hand_model/HandRecords.h"
+#include "HandTracker/hand_model/HandTransform.h"
 #include "HandTracker/hand_model/TrackedHand.h"
 
 namespace {
@@ -27,9 +28,7 @@ void fitMeasureAndReport(benchmark::State& state) {
       metrics.pinchStrength = hand.pinchStrength();
       metrics.curlSum = hand.curlSum();
       metrics.pinchDistance = hand.pinchDistance();
-      TrackedHand tracked(hand, metrics);
-      CapsuleHand::toHand(tracked, frame.hands.emplace_back());
-      for (int f = 0; f < CapsuleHand::kFingers; ++f) CapsuleHand::toDigit(tracked, frame, f);
+      addHand({hand, metrics}, frame);
     }
     convertFrame(frame, result.event(), vesk::TrackingResult::kMaxHands, false);
     benchmark::DoNotOptimize(result);
@@ -52,5 +51,16 @@ void place(benchmark::State& state) {
   }
 }
 BENCHMARK(place)->Unit(benchmark::kMicrosecond);
+
+void transformHands(benchmark::State& state) {
+  vesk::TrackingResult result;
+  Eigen::Matrix4f matrix = Eigen::Matrix4f::Identity();
+  matrix(0, 3) = 1;
+  for (auto _ : state) {
+    HandTransform(matrix).transformHands(result.hands(), vesk::TrackingResult::kMaxHands);
+    benchmark::DoNotOptimize(result);
+  }
+}
+BENCHMARK(transformHands)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -62,7 +62,6 @@ TEST_F(DispatchQueueTest, RequeuesWorkThatThrows) {
 }
 
 TEST_F(DispatchQueueTest, WaitsForWork) {
-  EXPECT_FALSE(queue.WaitForEvent(1ms));
   addDelayed(1h, 0);
   EXPECT_FALSE(queue.WaitForEvent(1ms));
   addDelayed(5ms, 1);

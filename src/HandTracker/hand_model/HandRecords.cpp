@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "HandTracker/hand_model/PackedVectors.h"
 #include "HandTracker/hand_model/TrackedHand.h"
 #include "geometry/Rotations.h"
 
@@ -22,10 +23,6 @@ float visibleSeconds(const CapsuleHand& hand) {
   return static_cast<float>(std::max(hand.lastSeen - hand.firstSeen, std::int64_t{0}) / 1e6);
 }
 
-// The packed records are written by whole vectors: their members may stand at any address.
-VESK_VECTOR packed(const Vector3f& v) { return {v.x(), v.y(), v.z()}; }
-VESK_QUATERNION packed(const Eigen::Quaternionf& q) { return {q.x(), q.y(), q.z(), q.w()}; }
-
 void convertHand(const Hand& hand, VESK_HAND& record) {
   record = {};
   record.id = hand.id;
@@ -37,15 +34,13 @@ void convertHand(const Hand& hand, VESK_HAND& record) {
   record.pinch_strength = hand.pinchStrength.value_or(0);
   record.grab_strength = hand.grabStrength.value_or(0);
 
-  Eigen::Matrix3f palm;
-  palm << hand.palmNormal.cross(hand.palmDirection), -hand.palmNormal, -hand.palmDirection;
   record.palm = {packed(hand.palmPosition),
                  packed(hand.stabilizedPosition),
                  packed(hand.palmVelocity),
                  packed(hand.palmNormal),
                  hand.palmWidth,
                  packed(hand.palmDirection),
-                 packed(Eigen::Quaternionf(palm))};
+                 packed(palmOrientation(hand.palmNormal, hand.palmDirection))};
   record.arm = {packed(hand.elbow), packed(hand.wrist), hand.armWidth,
                 packed(basisToQuaternion(hand.armBasis))};
 }
@@ -108,6 +103,11 @@ Digit& CapsuleHand::toDigit(TrackedHand& tracked, Frame& frame, int finger) {
   digit.joints.col(4) = bones[2].end().cast<float>();
   digit.boneBases = boneBases(hand, finger);
   return digit;
+}
+
+void addHand(TrackedHand tracked, Frame& frame) {
+  CapsuleHand::toHand(tracked, frame.hands.emplace_back());
+  for (int f = 0; f < CapsuleHand::kFingers; ++f) CapsuleHand::toDigit(tracked, frame, f);
 }
 
 void convertFrame(const Frame& frame, VESK_TRACKING_EVENT& event, std::uint32_t capacity,

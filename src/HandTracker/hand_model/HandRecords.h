@@ -1,7 +1,7 @@
 /// The hands of one frame between the hand model and the packed records that applications read.
 ///
-/// The tracking pipeline makes a `Frame`, has `CapsuleHand::toHand` and `CapsuleHand::toDigit` fill it, and
-/// hands it to `convertFrame`. All of it happens on the pipeline's thread. Lengths are in millimetres.
+/// The tracking pipeline makes a `Frame`, adds its hands and gives it to `convertFrame`. All of it happens on
+/// the pipeline's thread. Lengths are in millimetres.
 #pragma once
 
 #include <Eigen/Core>
@@ -14,6 +14,7 @@
 #include "VeskC/VeskC.h"
 
 class CapsuleHand;
+struct TrackedHand;
 
 namespace FakeProtocol::Message {
 
@@ -68,6 +69,9 @@ struct Frame {
 };
 
 }  // namespace FakeProtocol::Message
+
+/// Adds a hand and its five digits.
+void addHand(TrackedHand tracked, FakeProtocol::Message::Frame& frame);
 
 /// Writes a frame into the event and the hand records that it points at. Of more hands than `capacity` the
 /// first are written. Digits of other hands are left out. The reserved pointer is cleared unless it is to be

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <Eigen/Core>
+#include <Eigen/Geometry>
 #include <cstdint>
 
 #include "VeskC/VeskC.h"
@@ -12,13 +13,18 @@
 class HandTransform {
  public:
   /// Leaves everything where it is.
-  HandTransform();
+  HandTransform() : HandTransform(Eigen::Matrix4f::Identity()) {}
   explicit HandTransform(const Eigen::Matrix4f& transform);
 
   void transformHands(VESK_HAND* hands, int32_t count) const;
   void transformPose(VESK_VECTOR& position, VESK_QUATERNION& orientation) const;
 
  private:
-  Eigen::Matrix4f transform_;
-  Eigen::Matrix3f rotation_;  ///< without the scale
+  void transformPalm(VESK_PALM& palm) const;
+  void transformBone(VESK_BONE& bone) const;
+
+  bool isIdentity_;
+  Eigen::Affine3f transform_;
+  Eigen::Matrix3f rotation_;       ///< without the scale
+  Eigen::Quaternionf quaternion_;  ///< the same
 };

@@ -51,7 +51,8 @@ class HandTracker {
   /// the raw ones copies them before.
   virtual void preprocess(ImageFrame& frame) = 0;
 
-  /// A model of the other kind takes over from the present one after some frames, any other at once.
+  /// Without hands the model takes over at once. Else it has to see as many as the present one first, but
+  /// waits no longer than some thirty frames.
   virtual void set_evaluator(std::unique_ptr<IEvaluator> evaluator) = 0;
   virtual bool has_evaluator() const = 0;
   virtual void set_camera_orientation(CameraOrientation orientation,

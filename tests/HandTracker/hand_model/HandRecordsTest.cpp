@@ -1,33 +1,13 @@
 #include <gmock/gmock.h>
 
-#include "DataStructures/TrackingResult.h"
-#include "HandTracker/hand_model/HandRecords.h"
-#include "HandTracker/hand_model/TrackedHand.h"
+#include "HandTracker/hand_model/PackedVectors.h"
 #include "RandomHands.h"
+#include "Reports.h"
 
-using Eigen::Quaternionf;
 using Eigen::Vector3f;
 using FakeProtocol::Message::Frame;
 
 namespace {
-
-Vector3f vector(const VESK_VECTOR& v) { return {v.x, v.y, v.z}; }
-Quaternionf quaternion(const VESK_QUATERNION& q) { return {q.w, q.x, q.y, q.z}; }
-
-vesk::TrackingResult convert(const Frame& frame) {
-  vesk::TrackingResult result;
-  convertFrame(frame, result.event(), vesk::TrackingResult::kMaxHands, false);
-  return result;
-}
-
-vesk::TrackingResult report(std::vector<TrackedHand> hands) {
-  Frame frame;
-  for (TrackedHand& hand : hands) {
-    CapsuleHand::toHand(hand, frame.hands.emplace_back());
-    for (int f = 0; f < CapsuleHand::kFingers; ++f) CapsuleHand::toDigit(hand, frame, f);
-  }
-  return convert(frame);
-}
 
 CapsuleHand placedHand(bool is_left, int id) {
   CapsuleHand hand;
@@ -41,9 +21,9 @@ CapsuleHand placedHand(bool is_left, int id) {
 
 /// Whether the rotation turns -z along the bone, and y out of the back of the hand.
 void expectAlongBone(const VESK_BONE& bone, const Vector3f& back, const std::string& name) {
-  const Vector3f along = (vector(bone.next_joint) - vector(bone.prev_joint)).normalized();
-  EXPECT_NEAR((quaternion(bone.rotation) * -Vector3f::UnitZ() - along).norm(), 0, 1e-5) << name;
-  EXPECT_GT((quaternion(bone.rotation) * Vector3f::UnitY()).dot(back), 0.8) << name;
+  const Vector3f along = (unpacked(bone.next_joint) - unpacked(bone.prev_joint)).normalized();
+  EXPECT_NEAR((unpacked(bone.rotation) * -Vector3f::UnitZ() - along).norm(), 0, 1e-5) << name;
+  EXPECT_GT((unpacked(bone.rotation) * Vector3f::UnitY()).dot(back), 0.8) << name;
 }
 
 }  // namespace
@@ -58,9 +38,9 @@ TEST(HandRecords, TurnBothHandsAlongTheirBones) {
     EXPECT_EQ(hand.id + 0, 7u + i);
     EXPECT_EQ(hand.type + 0, i == 0 ? eVeskHandType_Left : eVeskHandType_Right);
 
-    const Vector3f back = -vector(hand.palm.normal);
-    EXPECT_NEAR((quaternion(hand.palm.orientation) * Vector3f::UnitY() - back).norm(), 0, 1e-5);
-    EXPECT_NEAR((quaternion(hand.palm.orientation) * -Vector3f::UnitZ() - vector(hand.palm.direction)).norm(),
+    const Vector3f back = -unpacked(hand.palm.normal);
+    EXPECT_NEAR((unpacked(hand.palm.orientation) * Vector3f::UnitY() - back).norm(), 0, 1e-5);
+    EXPECT_NEAR((unpacked(hand.palm.orientation) * -Vector3f::UnitZ() - unpacked(hand.palm.direction)).norm(),
                 0, 1e-5);
     expectAlongBone(hand.arm, back, name + " arm");
     for (int f = 1; f < 5; ++f)
@@ -88,12 +68,12 @@ TEST(HandRecords, KeepMeasuredBonesAndTimes) {
   const VESK_HAND& record = result.hands()[0];
   for (int f = 0; f < 5; ++f)
     for (int b = 1; b < 4; ++b)
-      EXPECT_EQ(vector(record.digits[f].bones[b].next_joint), joints.points.col(HandJoints::base(f) + b));
+      EXPECT_EQ(unpacked(record.digits[f].bones[b].next_joint), joints.points.col(HandJoints::base(f) + b));
   EXPECT_EQ(record.visible_time + 0, 10'000u);
   EXPECT_EQ(record.grab_strength + 0, 0.25f);
   EXPECT_EQ(record.confidence + 0, 1.0f);
-  EXPECT_EQ(vector(record.palm.velocity), Vector3f(1, 2, 3));
-  EXPECT_EQ(vector(record.palm.stabilized_position), Vector3f::Zero());
+  EXPECT_EQ(unpacked(record.palm.velocity), Vector3f(1, 2, 3));
+  EXPECT_EQ(unpacked(record.palm.stabilized_position), Vector3f::Zero());
 
   metrics.valid = false;
   hand.lastSeen = 0;

@@ -1,0 +1,1 @@
+vesk_benchmark(hand_tracker LIBRARIES vesk_hand_tracker)
