@@ -21,6 +21,15 @@ void pretty_print_calibration(const std::vector<float>& values) {
   VESK_LOG_INFO(console, "{}", text);
 }
 
+/// None when the model can't tell them.
+std::vector<TensorExtrinsics> extrinsicsOf(const Calibration& calibration) {
+  try {
+    return calibration.get_extrinsics_rt();
+  } catch (const std::runtime_error&) {
+    return {};
+  }
+}
+
 }  // namespace
 
 CalibrationInput::CalibrationInput(std::shared_ptr<OwningTensor> tensor, std::filesystem::path overrideFile)
@@ -66,7 +75,7 @@ void CalibrationInput::setCalibrationTensor() {
 
 void CalibrationInput::updateFromDevice(const Calibration& calibration) {
   if (isOverridden()) return;
-  for (const TensorExtrinsics& camera : calibration.get_extrinsics_rt()) {
+  for (const TensorExtrinsics& camera : extrinsicsOf(calibration)) {
     if (camera.index + camera.values.size() > raw_.size()) continue;
     std::copy(camera.values.begin(), camera.values.end(), raw_.begin() + camera.index);
     std::copy(camera.values.begin(), camera.values.end(), floatsOf(tensor_) + camera.index);

@@ -23,7 +23,7 @@ class CalibrationInput {
   /// broken.
   void setCameraCalibration(const Calibration& calibration);
 
-  /// Tells only where the cameras are now.
+  /// Tells only where the cameras are now, if the calibration can tell.
   void updateFromDevice(const Calibration& calibration);
 
   /// Takes effect with the next calibration.

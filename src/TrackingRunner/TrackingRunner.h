@@ -23,6 +23,11 @@
 
 namespace vesk {
 
+namespace tracking_runner {
+struct RunnerState;
+class TrackingLoop;
+}  // namespace tracking_runner
+
 /// Tracks one device on threads of its own.
 ///
 /// The core layer makes a runner for each device, starts it, and stops it when the device has gone; control
@@ -175,6 +180,9 @@ class TrackingRunner {
  private:
   const std::shared_ptr<CaptureDevice> device_;
   const Device description_;
+  const std::unique_ptr<tracking_runner::RunnerState> state_;
+  const std::unique_ptr<tracking_runner::TrackingLoop> loop_;
+  bool started_ = false;
 };
 
 using TrackingRunnerFactory = std::function<std::unique_ptr<TrackingRunner>(

@@ -2,13 +2,18 @@
 
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "Calibration/MountCorrection.h"
 #include "DeviceLayer/IDeviceLayer.h"
+#include "Metrics/MetricProvider.h"
+#include "Metrics/ValueMetric.h"
 #include "TrackingRunner/TrackingRunner.h"
 #include "config/Config.h"
 #include "core_layer/events/ICoreLayer.h"
@@ -21,6 +26,9 @@ namespace vesk {
 struct ModelCandidate {
   std::string model_name;  ///< of the archive
   std::optional<bool> bone_length_correction;
+
+  /// Of the device that clients see for this model.
+  std::string serial_number() const;
 };
 
 /// Tracks every device that the device layer has, each with a runner.
@@ -97,6 +105,41 @@ class CoreLayer final : public ICoreLayer,
   void DisableMultiModel();
 
  private:
+  using Devices = std::map<uint32_t, std::shared_ptr<CaptureDevice>>;
+  using Runner = std::shared_ptr<TrackingRunner>;
+  using Runners = std::map<uint32_t, Runner>;
+
+  /// What the device layer has last told. No other pointer to a camera is kept: one that is to be restarted
+  /// waits until everybody has let go.
+  struct KnownDevices {
+    std::vector<uint32_t> ids;
+    Devices devices;
+  };
+
+  MountCorrection readMountCorrection();
+
+  // The input thread. It alone makes, starts and removes runners, in DeviceReconciliation.cpp.
+  void handleEvents();
+  void fetchFirstDevices();
+  void updateRunners();
+  /// True when one of the devices has another runner's place: clients must see that one leave first.
+  bool removeRunners(const Devices& devices);
+  /// Answers the new ones, not yet started.
+  Runners createRunners(const Devices& devices);
+  /// False when one can't run and was removed again.
+  bool startRunners(const Runners& runners);
+  void publishDevices(const Devices& devices);
+  DeviceInfo describe(uint32_t device_id, const TrackingRunner& runner) const;
+
+  /// Empty for an unknown device. Those that clients see for single models are unknown.
+  Runner findRunner(uint32_t device_id) const;
+  /// The camera behind a device that clients see.
+  uint32_t ResolveDeviceId(uint32_t device_id) const;
+  /// The camera that runs several models, if any.
+  std::optional<uint32_t> multiModelDevice() const;
+  std::shared_ptr<CaptureDevice> findDevice(uint32_t device_id) const;
+
+  // Reports, on the runners' threads.
   void onStatusChanged(uint32_t device_id, TrackingRunner::StatusReason reason,
                        const TrackingRunner& runner) override;
   void onTrackingEvent(uint32_t device_id, const TrackingResult& result, float device_frame_rate,
@@ -113,16 +156,49 @@ class CoreLayer final : public ICoreLayer,
   void onBrokenDeviceDetected(uint32_t device_id) override;
   void onDevicesChanged() override;
   void onDeviceClosed(uint32_t device_id) override;
+  TransformSet withMountCorrection(const TrackingRunner::Source& source) const;
 
+  // Called on the device layer's thread.
   void DevicesUpdated() override;
 
+  // Requests of the client layer, on the input thread.
   void process(const ClassifierThresholdsCoreEvent& event) override;
   void process(const AggregateHintsUpdate& event) override;
   void process(const ConfigureTracking& event) override;
   void process(const StopTracking& event) override;
   void process(const StartTracking& event) override;
 
+  Config& config_;
+  IDeviceLayer& device_layer_;
+  ServiceStatusObserver* const observer_;
+  const TrackingRunnerFactory make_runner_;
+
+  EventQueue<const CoreEventIn> core_in_{"core_in"};
+  EventQueue<const CoreEventOut> core_out_{"core_out"};
+
+  const std::shared_ptr<qm::MetricProvider> metrics_;
+  // They belong to metrics_:
+  qm::ValueMetric<int64_t>& frame_timestamp_metric_;
+  qm::ValueMetric<int64_t>& frame_id_metric_;
+  qm::ValueMetric<float>& frame_rate_metric_;
+
+  /// Held for look-ups and copies only: never while a runner, the device layer or an observer is called, nor
+  /// while a camera or a runner is let go.
+  mutable std::mutex mutex_;
+  // Guarded by mutex_:
+  Runners runners_;
+  std::vector<MultiModelEntry> multi_model_entries_;  // all of one device, which keeps its runner meanwhile
+  MountCorrection mount_correction_;
+  std::optional<KnownDevices> known_devices_;  // empty until the device layer was asked
+
+  /// Held by those who change the multi-model mode or the mount correction, also while that takes long. Taken
+  /// before mutex_.
+  std::mutex requests_;
+
+  std::atomic<bool> devices_changed_ = false;  // since the input thread has looked
+  std::atomic<bool> stopping_ = false;
   std::atomic<bool> failed_ = false;
+  std::thread input_thread_;
 };
 
 }  // namespace vesk

@@ -27,7 +27,9 @@ std::string JsonMessage::toString() const {
   Value::Hash object{{"type", type_}, {"status", status_}};
   if (payload_) object["payload"] = *payload_;
   if (isError()) object["error"] = error_;
-  return WriteJson(std::move(object));
+  JsonFormat format;
+  format.exact = exact_;
+  return WriteJson(std::move(object), format);
 }
 
 void JsonMessage::setError(std::string text) {

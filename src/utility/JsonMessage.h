@@ -32,12 +32,15 @@ class JsonMessage {
   const Value& getPayload() const;
   const std::optional<Value>& getOptionalPayload() const { return payload_; }
   void setPayload(Value payload) { payload_ = std::move(payload); }
+  /// Writes numbers exactly, for a payload that is read back as floats. Others have six decimals.
+  void setExact() { exact_ = true; }
 
  private:
   int32_t status_ = 0;  // 1 for an error
   std::string type_;
   std::string error_;
   std::optional<Value> payload_;
+  bool exact_ = false;
 };
 
 }  // namespace vesk

@@ -3,6 +3,7 @@
 
 #include <fstream>
 
+#include "Calibration/FisheyeCalibration.h"
 #include "Calibration/FlatCalibration.h"
 #include "Calibration/KbRad4.h"
 #include "Evaluator/CalibrationInput.h"
@@ -54,6 +55,8 @@ TEST_F(CalibrationInputTest, FollowsTheCamera) {
   std::vector<float> expected = after.as_vector();
   expected[1] = 100;
   EXPECT_EQ(values(), expected);
+  input.updateFromDevice(FisheyeCalibration(8, 8, FisheyeCalibrationData()));
+  EXPECT_EQ(values(), expected) << "it can't tell where the cameras are";
 }
 
 TEST_F(CalibrationInputTest, TakesTheValuesOfTheOverrideFileWhenSwitchedOn) {

@@ -47,5 +47,13 @@ TEST(JsonMessage, KeepsTheFirstErrorAndMissesAPayload) {
   EXPECT_THROW(message.getPayload(), std::runtime_error);
 }
 
+TEST(JsonMessage, WritesExactNumbersOnRequest) {
+  JsonMessage message("GetDeviceInfo");
+  message.setPayload(0.000999999931f);
+  EXPECT_EQ(message.toString(), R"({"payload":0.001000,"status":0,"type":"GetDeviceInfo"})");
+  message.setExact();
+  EXPECT_EQ(message.toString(), R"({"payload":0.000999999931,"status":0,"type":"GetDeviceInfo"})");
+}
+
 }  // namespace
 }  // namespace vesk

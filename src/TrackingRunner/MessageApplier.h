@@ -1,0 +1,47 @@
+#pragma once
+
+#include "TrackingRunner/FrameTracker.h"
+#include "TrackingRunner/MarkerTracking.h"
+#include "TrackingRunner/ModelSelector.h"
+#include "TrackingRunner/RunnerState.h"
+
+namespace vesk::tracking_runner {
+
+/// Applies what a runner has been asked to change. Belongs to the tracking thread, which calls it between two
+/// frames.
+class MessageApplier {
+ public:
+  MessageApplier(RunnerState& state, ModelSelector& models, FrameTracker& frames, MarkerTracking& markers)
+      : state_(state), models_(models), frames_(frames), markers_(markers) {}
+
+  /// Applies what is in the queue, up to a message that switches the model. A message that fails is logged.
+  void applyAll();
+
+ private:
+  void apply(const Message& message);
+  /// Those that would have to reach every model at once.
+  void applyToSingleModel(const Message& message);
+
+  void startTracking();
+  void stopTracking();
+  void reload(const ReloadMessage& message);
+  void turnCamera(CameraOrientation orientation);
+  void setImageMask(const MaskConfig& mask);
+  void switchImages(bool on);
+  void switchAutoExposure(bool enabled);
+  void enableMultiModel(const EnableMultiModelModeMessage& message);
+  void disableMultiModel();
+  void setFrameRate(double fps);
+  void pauseEvaluation(bool paused);
+
+  RunnerState& state_;
+  ModelSelector& models_;
+  FrameTracker& frames_;
+  MarkerTracking& markers_;
+
+  // What the present round has done.
+  bool started_ = false;
+  bool stopped_ = false;
+};
+
+}  // namespace vesk::tracking_runner

@@ -1,0 +1,200 @@
+#include "TrackingRunner/ModelSelector.h"
+
+#include <algorithm>
+#include <stdexcept>
+#include <system_error>
+#include <utility>
+
+#include "HintResolver/HintResolver.h"
+#include "log/Log.h"
+
+namespace vesk::tracking_runner {
+namespace {
+
+ModelQuery queryFor(CaptureDevice& device, TrackingMode mode) {
+  ModelQuery query;
+  query.deviceName = device.get_device_type();
+  query.trackingMode = mode;
+  query.calibration = device.get_calibration_type();
+  query.cameraCount = device.get_camera_count();
+  query.requireDeviceMatch = device.requires_device_specific_models();
+  return query;
+}
+
+bool isSameModel(const ModelInfo& a, const ModelInfo& b) {
+  return a.getName() == b.getName() && a.getId() == b.getId();
+}
+
+/// Multi-model mode gives each model the frames as they come.
+bool takesFramesOf(const TrackingRunner::Device& device, const ModelInfo& model) {
+  const ModelInfo::ImageResolution& size = model.getImageResolution();
+  return model.getCameraCount() == device.camera_count && !model.getFrameSubtraction() &&
+         (size.unset || (size.width == device.image_size.width && size.height == device.image_size.height));
+}
+
+}  // namespace
+
+bool ModelSelector::select(TrackingMode mode, const ThresholdMap& thresholds) {
+  std::vector<ModelInfo> candidates = findCandidates(mode);
+  while (!state_.stop.given()) {
+    const std::optional<Choice> choice = choose(candidates);
+    if (!choice) return false;
+    if (use(*choice, mode, thresholds)) return true;
+    candidates.erase(std::find_if(candidates.begin(), candidates.end(), [&](const ModelInfo& candidate) {
+      return isSameModel(candidate, choice->model);
+    }));
+  }
+  return false;
+}
+
+std::vector<ModelInfo> ModelSelector::findCandidates(TrackingMode mode) const {
+  std::string path;
+  {
+    const std::lock_guard lock(state_.mutex);
+    path = state_.specific_model_path;
+  }
+  TrackingRunner::ResourceCreator& resources = *state_.resources;
+  const auto manager =
+      path.empty() ? resources.createModelManager() : resources.createSpecificModelManager(path);
+  return manager->getPlatformModels(queryFor(*state_.device, mode));
+}
+
+std::optional<ModelSelector::Choice> ModelSelector::choose(const std::vector<ModelInfo>& candidates) const {
+  if (candidates.empty()) {
+    VESK_LOG_ERROR(console, "Failed to create evaluator: could not load any models");
+    return {};
+  }
+
+  std::vector<std::string> hints;
+  {
+    const std::lock_guard lock(state_.mutex);
+    if (state_.model_preference) hints.push_back("model_id:" + *state_.model_preference);
+    hints.insert(hints.end(), state_.requested_hints.begin(), state_.requested_hints.end());
+  }
+  VESK_LOG_DEBUG(console, "Requested hints:");
+  for (const std::string& hint : hints) VESK_LOG_DEBUG(console, "- {}", hint);
+
+  std::vector<ModelDescription> descriptions;
+  for (const ModelInfo& candidate : candidates) descriptions.push_back(candidate.getTags());
+  SelectionAttributes attributes = state_.device->get_selection_attributes();
+  const auto chosen = qm::resolveHints(std::move(descriptions), hints, attributes);
+  if (!chosen) {
+    VESK_LOG_ERROR(console, "No compatible models");
+    return {};
+  }
+  const auto model = std::find(candidates.begin(), candidates.end(), *chosen);
+  if (model == candidates.end()) {
+    VESK_LOG_ERROR(console, "Unable to find ModelInfo");
+    return {};
+  }
+  return Choice{*model, std::move(hints), std::move(attributes)};
+}
+
+bool ModelSelector::use(const Choice& choice, TrackingMode mode, const ThresholdMap& thresholds) {
+  std::unique_ptr<IEvaluator> evaluator;
+  if (thresholds.empty() && isRunning(choice.model)) {
+    VESK_LOG_INFO(console, "Skipping model switch - the model we need is already running");
+  } else {
+    evaluator = state_.resources->createEvaluator(state_.device->get_calibration(), choice.model, thresholds,
+                                                  std::nullopt);
+    if (!evaluator) return false;
+  }
+
+  SelectionAttributes attributes = choice.attributes;
+  keepFrameRate(attributes);
+  if (!state_.device->applySelectionAttributes(attributes)) {
+    VESK_LOG_ERROR(console, "Failed to apply selection attributes to capture device");
+    return false;
+  }
+  install(std::move(evaluator), choice, mode, !thresholds.empty());
+  return true;
+}
+
+bool ModelSelector::isRunning(const ModelInfo& model) const {
+  const std::vector<ModelInfo> active = state_.runner.getActiveModels();
+  if (active.size() != 1) return false;
+  const ModelInfo& previous = active.front();
+  VESK_LOG_DEBUG(console, "new model id {} archive name: {}", model.getId(), model.getName());
+  VESK_LOG_DEBUG(console, "previous model id {} archive name: {}", previous.getId(), previous.getName());
+  return isSameModel(previous, model);
+}
+
+/// The device proposes its own rate each time. Only a hint weighs more than what the user has asked for.
+void ModelSelector::keepFrameRate(SelectionAttributes& attributes) const {
+  if (attributes.framerate.locked) return;
+  std::optional<double> requested;
+  {
+    const std::lock_guard lock(state_.mutex);
+    requested = state_.requested_frame_rate;
+  }
+  if (requested) trySet(attributes.framerate, *requested);
+}
+
+void ModelSelector::install(std::unique_ptr<IEvaluator> evaluator, const Choice& choice, TrackingMode mode,
+                            bool has_thresholds) {
+  const TrackingRunner::Status status = state_.currentStatus();
+  const std::shared_ptr<const Calibration> calibration = state_.currentCalibration();
+  std::vector<ModelInfo> models;
+  if (evaluator) models.push_back(evaluator->getModel());
+  {
+    HandTracker& hand_tracker = *state_.hand_tracker;
+    const std::lock_guard lock(state_.evaluator_lock);
+    if (evaluator) hand_tracker.set_evaluator(std::move(evaluator));
+    // The attributes may have changed the calibration, which a new model learns with the orientation.
+    hand_tracker.set_camera_orientation(status.camera_orientation, state_.device);
+    hand_tracker.set_image_mask(status.image_mask, calibration);
+  }
+
+  const std::lock_guard lock(state_.mutex);
+  state_.active_hints = choice.hints;
+  state_.status.tracking_mode = mode;
+  if (models.empty()) return;
+  state_.active_models.swap(models);
+  state_.has_thresholds = has_thresholds;
+}
+
+void ModelSelector::startSwitch(TrackingMode mode, const ThresholdMap& thresholds) {
+  finishSwitch();
+  state_.messages.hold();
+  try {
+    thread_ = std::thread([=] {
+      switchModel(mode, thresholds);
+      state_.messages.release();
+    });
+  } catch (const std::system_error& error) {
+    VESK_LOG_ERROR(console, "The model can't be switched: {}", error.what());
+    state_.messages.release();
+  }
+}
+
+void ModelSelector::finishSwitch() {
+  if (thread_.joinable()) thread_.join();
+}
+
+void ModelSelector::switchModel(TrackingMode mode, const ThresholdMap& thresholds) {
+  try {
+    if (select(mode, thresholds)) state_.reportStatus(TrackingRunner::StatusReason::ModelSelected);
+  } catch (const std::exception& error) {
+    VESK_LOG_ERROR(console, "Exception updating evaluator: {}", error.what());
+  }
+}
+
+std::unique_ptr<IEvaluator> loadForMultiModel(const RunnerState& state, const MultiModelEntry& entry) {
+  TrackingRunner::ResourceCreator& resources = *state.resources;
+  CaptureDevice& device = *state.device;
+  const std::vector<ModelInfo> models =
+      resources.createSpecificModelManager(entry.model_name)
+          ->getPlatformModels(queryFor(device, state.currentStatus().tracking_mode));
+  if (models.empty()) throw std::invalid_argument("Model " + entry.model_name + " does not exist");
+
+  const auto model = std::find_if(models.begin(), models.end(), [&](const ModelInfo& candidate) {
+    return takesFramesOf(state.runner.device(), candidate);
+  });
+  auto evaluator = model == models.end() ? nullptr
+                                         : resources.createEvaluator(device.get_calibration(), *model, {},
+                                                                     entry.bone_length_correction);
+  if (!evaluator) throw std::invalid_argument("Model " + entry.model_name + " incompatible");
+  return evaluator;
+}
+
+}  // namespace vesk::tracking_runner

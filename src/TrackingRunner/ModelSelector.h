@@ -1,0 +1,54 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "DataStructures/SelectionAttributes.h"
+#include "Evaluator/IEvaluator.h"
+#include "Model/ModelInfo.h"
+#include "TrackingRunner/RunnerState.h"
+
+namespace vesk::tracking_runner {
+
+/// Chooses the model for a runner's device and puts it to work, while frames go on with the one before.
+///
+/// Belongs to the tracking thread. `startSwitch` works on a thread of its own; until that ends, the message
+/// queue is held, so that hints and mode don't change under it.
+class ModelSelector {
+ public:
+  explicit ModelSelector(RunnerState& state) : state_(state) {}
+  ~ModelSelector() { finishSwitch(); }
+
+  /// Whether a model is in place for the mode and the requested hints. If not, the one before stays. Throws
+  /// what the catalogue and the device throw.
+  bool select(TrackingMode mode, const ThresholdMap& thresholds);
+
+  void startSwitch(TrackingMode mode, const ThresholdMap& thresholds);
+  void finishSwitch();
+
+ private:
+  struct Choice {
+    ModelInfo model;
+    std::vector<std::string> hints;  ///< those that were accepted
+    SelectionAttributes attributes;
+  };
+
+  std::vector<ModelInfo> findCandidates(TrackingMode mode) const;
+  std::optional<Choice> choose(const std::vector<ModelInfo>& candidates) const;
+  bool use(const Choice& choice, TrackingMode mode, const ThresholdMap& thresholds);
+  bool isRunning(const ModelInfo& model) const;
+  void keepFrameRate(SelectionAttributes& attributes) const;
+  void install(std::unique_ptr<IEvaluator> evaluator, const Choice& choice, TrackingMode mode,
+               bool has_thresholds);
+  void switchModel(TrackingMode mode, const ThresholdMap& thresholds);
+
+  RunnerState& state_;
+  std::thread thread_;
+};
+
+/// Loads a model that is to run beside others. Throws when it doesn't exist or can't run on the device.
+std::unique_ptr<IEvaluator> loadForMultiModel(const RunnerState& state, const MultiModelEntry& entry);
+
+}  // namespace vesk::tracking_runner

@@ -1,0 +1,83 @@
+#include "TrackingRunner/RunnerState.h"
+
+#include <utility>
+
+namespace vesk::tracking_runner {
+
+RunnerState::RunnerState(const TrackingRunner& runner, TrackingRunner::Listener& listener, uint32_t device_id,
+                         CameraOrientation orientation, const MaskConfig& mask,
+                         std::shared_ptr<TrackingRunner::ResourceCreator> resources)
+    : runner(runner),
+      listener(listener),
+      device_id(device_id),
+      device(runner.captureDevice()),
+      resources(std::move(resources)),
+      recording(device),
+      device_ids{device_id} {
+  status.tracking_mode = device->default_tracking_mode();
+  status.camera_orientation = orientation;
+  status.image_mask = mask;
+  settings.frame_rate = device->get_fps();
+}
+
+std::vector<uint32_t> RunnerState::deviceIds() const {
+  const std::lock_guard lock(mutex);
+  return device_ids;
+}
+
+bool RunnerState::isMultiModel() const {
+  const std::lock_guard lock(mutex);
+  return device_ids.front() != device_id;
+}
+
+TrackingRunner::Status RunnerState::currentStatus() const {
+  const std::lock_guard lock(mutex);
+  TrackingRunner::Status current = status;
+  current.tracking = tracking;
+  return current;
+}
+
+TrackingRunner::Source RunnerState::source() const {
+  TrackingRunner::Source source;
+  source.device_type = runner.device().type;
+  {
+    const std::lock_guard lock(mutex);
+    source.calibration = calibration;
+    source.transforms = transforms;
+    source.tracking_mode = status.tracking_mode;
+  }
+  source.transforms.deviceTransform = device->get_device_transform();
+  return source;
+}
+
+std::shared_ptr<const Calibration> RunnerState::currentCalibration() const {
+  const std::lock_guard lock(mutex);
+  return calibration;
+}
+
+bool RunnerState::setCalibration(const std::shared_ptr<const Calibration>& changed) {
+  if (!changed || changed == currentCalibration()) return false;
+  TransformSet converted;
+  converted.toLegacyFrame =
+      changed->get_transform_to(CoordinateFrame::VeskLegacy).value_or(Matrix4::Identity());
+  converted.toCameraZeroFrame =
+      changed->get_transform_to(CoordinateFrame::CamZero).value_or(Matrix4::Identity());
+
+  const std::lock_guard lock(mutex);
+  calibration = changed;
+  transforms = converted;
+  return true;
+}
+
+bool RunnerState::setFrameRate(double fps) {
+  if (!device->set_fps(fps)) return false;
+  const std::lock_guard lock(mutex);
+  requested_frame_rate = fps;
+  return true;
+}
+
+void RunnerState::reportStatus(TrackingRunner::StatusReason reason) const {
+  for (const uint32_t id : deviceIds()) listener.onStatusChanged(id, reason, runner);
+}
+
+}  // namespace vesk::tracking_runner

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "TrackingRunner/CameraRecording.h"
+#include "TrackingRunner/DeviceSettings.h"
+#include "TrackingRunner/FairMutex.h"
+#include "TrackingRunner/MessageQueue.h"
+#include "TrackingRunner/StopSignal.h"
+#include "TrackingRunner/TrackingRunner.h"
+
+namespace vesk::tracking_runner {
+
+/// What the threads of a runner share with one another and with its callers. Lives as long as the runner.
+///
+/// None of the locks is held while the listener is called. Who needs both takes the evaluator lock first.
+struct RunnerState {
+  RunnerState(const TrackingRunner& runner, TrackingRunner::Listener& listener, uint32_t device_id,
+              CameraOrientation orientation, const MaskConfig& mask,
+              std::shared_ptr<TrackingRunner::ResourceCreator> resources);
+
+  // Each for the moment
+  std::vector<uint32_t> deviceIds() const;
+  bool isMultiModel() const;
+  TrackingRunner::Status currentStatus() const;
+  TrackingRunner::Source source() const;
+  std::shared_ptr<const Calibration> currentCalibration() const;
+
+  /// False when it is the present one, or none: then nothing changes.
+  bool setCalibration(const std::shared_ptr<const Calibration>& calibration);
+  /// Waits for the device. False when it refuses.
+  bool setFrameRate(double fps);
+  void reportStatus(TrackingRunner::StatusReason reason) const;
+  /// Happens once, whatever stays away.
+  bool claimBrokenDeviceReport() { return !broken_device_reported_.exchange(true); }
+
+  const TrackingRunner& runner;
+  TrackingRunner::Listener& listener;
+  const uint32_t device_id;  ///< the real one, also in multi-model mode
+  const std::shared_ptr<CaptureDevice> device;
+  const std::shared_ptr<TrackingRunner::ResourceCreator> resources;
+
+  MessageQueue messages;
+  DeviceSettings settings;
+  CameraRecording recording;
+  StopSignal stop;
+  std::atomic<bool> tracking = false;
+
+  /// Held by whoever calls the hand tracker: by the tracking thread for a whole frame, but not while it waits
+  /// for one.
+  FairMutex evaluator_lock;
+  std::shared_ptr<HandTracker> hand_tracker;
+
+  /// Guards all below. Held for copies only.
+  mutable std::mutex mutex;
+  /// What results are reported for: the device or, in multi-model mode, each model in its order.
+  std::vector<uint32_t> device_ids;
+  TrackingRunner::Status status;  ///< but for `tracking`
+  std::shared_ptr<const Calibration> calibration;
+  TransformSet transforms;  ///< those of the calibration
+  std::vector<std::string> requested_hints;
+  std::vector<std::string> active_hints;
+  std::vector<ModelInfo> active_models;
+  std::optional<std::string> model_preference;
+  std::string specific_model_path;             ///< of the one archive to choose from, if not empty
+  bool has_thresholds = false;                 ///< The model runs with thresholds of the user's.
+  std::optional<double> requested_frame_rate;  ///< the last one that the device has accepted
+
+ private:
+  std::atomic<bool> broken_device_reported_ = false;
+};
+
+}  // namespace vesk::tracking_runner

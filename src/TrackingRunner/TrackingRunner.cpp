@@ -1,0 +1,237 @@
+#include "TrackingRunner/TrackingRunner.h"
+
+#include <Eigen/LU>
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <stdexcept>
+#include <utility>
+
+#include "Evaluator/Evaluator.h"
+#include "Model/ModelManager.h"
+#include "Model/SpecificModelManager.h"
+#include "TrackingRunner/ModelSelector.h"
+#include "TrackingRunner/RunnerState.h"
+#include "TrackingRunner/TrackingLoop.h"
+#include "log/Log.h"
+#include "resource_manager/ResourceManager.h"
+
+namespace vesk {
+namespace {
+
+TrackingRunner::Device describe(CaptureDevice& device) {
+  TrackingRunner::Device description;
+  description.serial_number = device.get_serial_number();
+  description.type = device.get_device_type();
+  description.firmware_version = device.get_firmware_version();
+  description.image_size = device.get_image_size();
+  description.camera_count = device.get_camera_count();
+  description.usb_speed = device.get_usb_speed();
+  return description;
+}
+
+}  // namespace
+
+std::shared_ptr<HandTracker> TrackingRunner::ResourceCreator::createHandTracker(
+    const std::shared_ptr<CaptureDevice>& device, std::function<void(float)> exposure_step, TrackingMode mode,
+    const Config& config) {
+  return HandTracker::create(device, mode, std::move(exposure_step), config);
+}
+
+std::unique_ptr<IEvaluator> TrackingRunner::ResourceCreator::createEvaluator(
+    const std::shared_ptr<const Calibration>& calibration, const ModelInfo& model,
+    const ThresholdMap& thresholds, std::optional<bool> bone_length_correction) {
+  return Evaluator::create(calibration, model, thresholds, bone_length_correction);
+}
+
+std::unique_ptr<IModelManager> TrackingRunner::ResourceCreator::createModelManager() {
+  return std::make_unique<ModelManager>(ResourceManager::Get());
+}
+
+std::unique_ptr<IModelManager> TrackingRunner::ResourceCreator::createSpecificModelManager(
+    const std::string& path) {
+  return std::make_unique<SpecificModelManager>(path, ResourceManager::Get());
+}
+
+TrackingRunner::TrackingRunner(const Config& config, Listener& listener, uint32_t device_id,
+                               std::shared_ptr<CaptureDevice> device, CameraOrientation orientation,
+                               const MaskConfig& mask, std::shared_ptr<ResourceCreator> resources)
+    : device_(std::move(device)),
+      description_(describe(*device_)),
+      state_(std::make_unique<tracking_runner::RunnerState>(*this, listener, device_id, orientation, mask,
+                                                            std::move(resources))),
+      loop_(std::make_unique<tracking_runner::TrackingLoop>(*state_, config)) {
+  const TrackingMode mode = state_->status.tracking_mode;
+  VESK_LOG_INFO(console, "Created TrackingRunner, default mode {}", TrackingModeToString(mode));
+  state_->hand_tracker = state_->resources->createHandTracker(
+      device_, [&settings = state_->settings](float step) { settings.wanted_brightness_step.set(step); },
+      mode, config);
+  state_->hand_tracker->set_camera_orientation(orientation, device_);
+  state_->status.auto_exposure_enabled = state_->hand_tracker->is_auto_exposure_enabled();
+  state_->setCalibration(device_->get_calibration());  // which has followed the orientation
+}
+
+TrackingRunner::~TrackingRunner() {
+  VESK_LOG_INFO(console, "Destruct TrackingRunner.");
+  stop();
+  VESK_LOG_INFO(console, "Device tracker destructed.");
+}
+
+void TrackingRunner::start() {
+  if (std::exchange(started_, true))
+    throw std::runtime_error("Tried to start a runner that was already started");
+  state_->reportStatus(StatusReason::TrackingStopped);
+  loop_->start();
+}
+
+void TrackingRunner::stop() {
+  state_->stop.give();
+  state_->messages.close();
+  loop_->join();
+}
+
+void TrackingRunner::pushMessage(std::shared_ptr<const tracking_runner::Message> message) {
+  state_->messages.push(std::move(message));
+}
+
+TrackingRunner::Status TrackingRunner::status() const { return state_->currentStatus(); }
+
+TrackingRunner::Source TrackingRunner::source() const { return state_->source(); }
+
+bool TrackingRunner::setExposure(uint64_t exposure, bool force) {
+  state_->settings.wanted_exposure.set({exposure, force});
+  return true;
+}
+
+uint64_t TrackingRunner::getExposure() const { return state_->settings.exposure; }
+
+bool TrackingRunner::setGain(double gain) {
+  using Gain = std::numeric_limits<int32_t>;
+  if (std::isnan(gain)) return false;
+  state_->settings.wanted_gain.set(static_cast<int32_t>(std::clamp<double>(gain, Gain::min(), Gain::max())));
+  return true;
+}
+
+double TrackingRunner::getGain() const { return state_->settings.gain; }
+
+bool TrackingRunner::setLedPulseWidth(uint64_t width) {
+  state_->settings.wanted_led_pulse_width.set(width);
+  return true;
+}
+
+uint64_t TrackingRunner::getLedPulseWidth() const { return state_->settings.led_pulse_width; }
+
+bool TrackingRunner::setFramerate(double fps) {
+  if (!device_->is_valid_fps(fps)) return false;
+  state_->settings.wanted_frame_rate.set(fps);
+  return true;
+}
+
+double TrackingRunner::getFramerate() const { return state_->settings.frame_rate; }
+
+bool TrackingRunner::setImmersed(bool immersed) { return device_->set_immersed(immersed); }
+
+bool TrackingRunner::setDeviceTransform(const Eigen::Matrix4f& transform, CoordinateFrame origin) {
+  if (!device_->is_device_transform_configurable())
+    throw std::runtime_error("Cannot set device tranform for this type of device.");
+  const std::shared_ptr<const Calibration> calibration = state_->currentCalibration();
+  if (!calibration) throw std::runtime_error("Cannot set device transform: device calibration not found");
+  if (origin == calibration->get_native_frame()) return device_->set_device_transform(transform);
+
+  const std::optional<Matrix4> to_origin = calibration->get_transform_to(origin);
+  if (!to_origin)
+    throw std::runtime_error("Cannot set device transform: no conversion from specified origin");
+  return device_->set_device_transform(transform * Eigen::Matrix4f(*to_origin).inverse());
+}
+
+bool TrackingRunner::unsetDeviceTransform() {
+  if (!device_->is_device_transform_configurable())
+    throw std::runtime_error("Cannot unset device tranform for this type of device.");
+  return device_->unset_device_transform();
+}
+
+void TrackingRunner::setClassifierThresholds(double init, double kill) {
+  const auto init_threshold = static_cast<float>(init);
+  const auto kill_threshold = static_cast<float>(kill);
+  bool has_thresholds;
+  {
+    const std::lock_guard lock(state_->mutex);
+    has_thresholds = state_->has_thresholds;
+  }
+  if (!has_thresholds) {
+    const std::optional<std::vector<std::string>> same_hints;
+    const std::optional<std::string> same_model;
+    const ThresholdMap thresholds{{"init_threshold", init_threshold}, {"kill_threshold", kill_threshold}};
+    return pushMessage(
+        std::make_shared<tracking_runner::ReloadMessage>(std::nullopt, same_hints, same_model, thresholds));
+  }
+  const std::lock_guard lock(state_->evaluator_lock);
+  state_->hand_tracker->set_classifier_thresholds(init_threshold, kill_threshold);
+}
+
+ModelScores TrackingRunner::getModelScores() const { return state_->hand_tracker->get_model_scores(); }
+
+bool TrackingRunner::setModel(const std::string& name) {
+  VESK_LOG_INFO(console, "Setting capture device {} model preference to {}", state_->deviceIds().front(),
+                name);
+  {
+    const std::lock_guard lock(state_->mutex);
+    state_->specific_model_path = name;
+  }
+  pushMessage(std::make_shared<tracking_runner::ReloadMessage>(true));
+  return true;
+}
+
+std::vector<std::string> TrackingRunner::getRequestedHints() const {
+  const std::lock_guard lock(state_->mutex);
+  return state_->requested_hints;
+}
+
+std::vector<std::string> TrackingRunner::getActiveHints() const {
+  const std::lock_guard lock(state_->mutex);
+  return state_->active_hints;
+}
+
+std::vector<ModelInfo> TrackingRunner::getActiveModels() const {
+  const std::lock_guard lock(state_->mutex);
+  return state_->active_models;
+}
+
+std::shared_ptr<const Calibration> TrackingRunner::getCalibration() const {
+  return device_->get_calibration();
+}
+
+void TrackingRunner::startRecording(const RecordingSettings& settings, bool pause_tracking) {
+  state_->recording.start(settings, pause_tracking);
+}
+
+std::vector<RecordingResult> TrackingRunner::stopRecording() { return state_->recording.stop(); }
+
+bool TrackingRunner::isRecording() const { return state_->recording.isRunning(); }
+
+void TrackingRunner::enableMultiModel(const std::vector<MultiModelEntry>& entries) {
+  std::vector<std::unique_ptr<IEvaluator>> evaluators;
+  try {
+    if (entries.empty()) throw std::invalid_argument("No models");
+    for (const MultiModelEntry& entry : entries)
+      evaluators.push_back(tracking_runner::loadForMultiModel(*state_, entry));
+  } catch (const std::exception& error) {
+    throw std::runtime_error("Couldn't enable multi-model: " + std::string(error.what()));
+  }
+  pushMessage(std::make_shared<tracking_runner::EnableMultiModelModeMessage>(std::move(evaluators), entries));
+}
+
+void TrackingRunner::disableMultiModel() {
+  pushMessage(
+      std::make_shared<tracking_runner::ControlMessage<tracking_runner::Message::DisableMultiModelMode>>());
+}
+
+std::unique_ptr<TrackingRunner> makeTrackingRunner(const Config& config, TrackingRunner::Listener& listener,
+                                                   uint32_t device_id,
+                                                   const std::shared_ptr<CaptureDevice>& device,
+                                                   CameraOrientation orientation, const MaskConfig& mask) {
+  return std::make_unique<TrackingRunner>(config, listener, device_id, device, orientation, mask,
+                                          std::make_shared<TrackingRunner::ResourceCreator>());
+}
+
+}  // namespace vesk

@@ -1,0 +1,234 @@
+#include <fmt/format.h>
+
+#include <functional>
+#include <stdexcept>
+#include <utility>
+
+#include "Model/ModelManager.h"
+#include "core_layer/CoreLayer.h"
+#include "log/Log.h"
+#include "resource_manager/ResourceManager.h"
+
+namespace vesk {
+namespace {
+
+using Runner = std::shared_ptr<TrackingRunner>;
+
+/// The runner's answer; false or nothing when there is no runner.
+template <typename Answer, typename Request, typename... Args>
+Answer ask(const Runner& runner, Request request, const Args&... args) {
+  return runner ? Answer(std::invoke(request, *runner, args...)) : Answer();
+}
+
+Runner valid(Runner runner) {
+  if (!runner) throw std::runtime_error("Device ID is invalid");
+  return runner;
+}
+
+Runner found(Runner runner, uint32_t device_id) {
+  if (!runner) throw std::runtime_error(fmt::format("Could not find tracking runner with id: {}", device_id));
+  return runner;
+}
+
+[[noreturn]] void throwNoSuchDevice(uint32_t device_id) {
+  throw std::invalid_argument(fmt::format("No such device: {}", device_id));
+}
+
+}  // namespace
+
+std::string ModelCandidate::serial_number() const {
+  return bone_length_correction.value_or(false) ? model_name + "|bone_length_correction" : model_name;
+}
+
+std::shared_ptr<CaptureDevice> CoreLayer::findDevice(uint32_t device_id) const {
+  const std::lock_guard lock(mutex_);
+  if (!known_devices_) return nullptr;
+  const auto device = known_devices_->devices.find(device_id);
+  return device == known_devices_->devices.end() ? nullptr : device->second;
+}
+
+bool CoreLayer::HasDevice(uint32_t device_id) const { return findDevice(device_id) != nullptr; }
+
+std::optional<uint32_t> CoreLayer::GetDefaultDeviceId() const {
+  const std::lock_guard lock(mutex_);
+  if (!known_devices_ || known_devices_->ids.empty()) return std::nullopt;
+  return known_devices_->ids.front();
+}
+
+std::shared_ptr<const Calibration> CoreLayer::GetCalibration(uint32_t device_id) const {
+  return ask<std::shared_ptr<const Calibration>>(findRunner(device_id), &TrackingRunner::getCalibration);
+}
+
+// ---- Models and hints ----
+
+std::vector<std::string> CoreLayer::GetActiveHints(uint32_t device_id) const {
+  return ask<std::vector<std::string>>(findRunner(device_id), &TrackingRunner::getActiveHints);
+}
+
+std::vector<std::string> CoreLayer::GetRequestedHints(uint32_t device_id) const {
+  return ask<std::vector<std::string>>(findRunner(device_id), &TrackingRunner::getRequestedHints);
+}
+
+std::vector<ModelInfo> CoreLayer::GetActiveModels(uint32_t device_id) const {
+  return ask<std::vector<ModelInfo>>(findRunner(device_id), &TrackingRunner::getActiveModels);
+}
+
+std::vector<ModelInfo> CoreLayer::GetCandidateModels(uint32_t device_id,
+                                                     std::optional<TrackingMode> mode) const {
+  ModelQuery query;
+  {
+    const std::shared_ptr<CaptureDevice> device = findDevice(device_id);
+    if (!device) throwNoSuchDevice(device_id);
+    query = {device->get_device_type(), mode, device->get_calibration_type(), device->get_camera_count(),
+             device->requires_device_specific_models()};
+  }
+  return ModelManager(ResourceManager::Get()).getPlatformModels(query);
+}
+
+std::optional<ModelScores> CoreLayer::GetModelScores(uint32_t device_id) const {
+  return ask<std::optional<ModelScores>>(findRunner(device_id), &TrackingRunner::getModelScores);
+}
+
+bool CoreLayer::SetModel(uint32_t device_id, const std::string& model_name) {
+  if (model_name.empty()) throw std::runtime_error("Model name is empty");
+  return found(findRunner(device_id), device_id)->setModel(model_name);
+}
+
+void CoreLayer::SetClassifierThresholds(uint32_t device_id, double init, double kill) {
+  const Runner runner = valid(findRunner(device_id));
+  try {
+    runner->setClassifierThresholds(init, kill);
+  } catch (const std::exception& error) {
+    VESK_LOG_ERROR(console, "SetClassifierThresholds Failure: {}", error.what());
+    throw;
+  }
+}
+
+// ---- Camera settings ----
+
+std::optional<uint64_t> CoreLayer::GetExposure(uint32_t device_id) const {
+  return ask<std::optional<uint64_t>>(findRunner(device_id), &TrackingRunner::getExposure);
+}
+
+bool CoreLayer::SetExposure(uint32_t device_id, uint64_t exposure, bool force) {
+  return ask<bool>(findRunner(device_id), &TrackingRunner::setExposure, exposure, force);
+}
+
+std::optional<double> CoreLayer::GetGain(uint32_t device_id) const {
+  return ask<std::optional<double>>(findRunner(device_id), &TrackingRunner::getGain);
+}
+
+bool CoreLayer::SetGain(uint32_t device_id, double gain) {
+  return ask<bool>(findRunner(device_id), &TrackingRunner::setGain, gain);
+}
+
+std::optional<uint64_t> CoreLayer::GetLedPulseWidth(uint32_t device_id) const {
+  return ask<std::optional<uint64_t>>(findRunner(device_id), &TrackingRunner::getLedPulseWidth);
+}
+
+bool CoreLayer::SetLedPulseWidth(uint32_t device_id, uint64_t width) {
+  return ask<bool>(findRunner(device_id), &TrackingRunner::setLedPulseWidth, width);
+}
+
+std::optional<double> CoreLayer::GetFramerate(uint32_t device_id) const {
+  return ask<std::optional<double>>(findRunner(device_id), &TrackingRunner::getFramerate);
+}
+
+bool CoreLayer::SetFramerate(uint32_t device_id, double fps) {
+  if (!ask<bool>(findRunner(device_id), &TrackingRunner::setFramerate, fps)) return false;
+  core_out_.push(std::make_shared<FramerateUpdate>(device_id, fps));
+  return true;
+}
+
+// ---- Where devices are mounted ----
+
+bool CoreLayer::SetImmersed(uint32_t device_id, bool immersed) {
+  return valid(findRunner(device_id))->setImmersed(immersed);
+}
+
+bool CoreLayer::SetDeviceTransform(uint32_t device_id, const Eigen::Matrix4f& transform,
+                                   CoordinateFrame origin) {
+  return valid(findRunner(device_id))->setDeviceTransform(transform, origin);
+}
+
+bool CoreLayer::UnsetDeviceTransform(uint32_t device_id) {
+  return valid(findRunner(device_id))->unsetDeviceTransform();
+}
+
+MountCorrection CoreLayer::GetMountCorrection() const {
+  const std::lock_guard lock(mutex_);
+  return mount_correction_;
+}
+
+void CoreLayer::SetMountCorrection(const MountCorrection& correction) {
+  const std::lock_guard request(requests_);
+  MountCorrection merged = GetMountCorrection();
+  merged.Merge(correction);
+  {
+    const std::lock_guard lock(mutex_);
+    mount_correction_ = merged;
+  }
+  devices_changed_ = true;  // the list of devices tells it too
+  config_.set(settings::kMountCorrection.key, merged.ToValue());
+  config_.commit();
+}
+
+Matrix4 CoreLayer::GetMountCorrectionTransform(const std::shared_ptr<const Calibration>& calibration,
+                                               const std::string& device_type, TrackingMode mode) const {
+  if (!calibration || mode != TrackingMode::Hmd || device_type != "Vesk Sensor 2") return Matrix4::Identity();
+  return GetMountCorrection().ToMatrix(*calibration);
+}
+
+// ---- Recordings ----
+
+bool CoreLayer::IsRecording(uint32_t device_id) const {
+  return found(findRunner(device_id), device_id)->isRecording();
+}
+
+void CoreLayer::StartRecording(uint32_t device_id, const RecordingSettings& settings, bool pause_tracking) {
+  found(findRunner(device_id), device_id)->startRecording(settings, pause_tracking);
+}
+
+std::vector<RecordingResult> CoreLayer::StopRecording(uint32_t device_id) {
+  return found(findRunner(device_id), device_id)->stopRecording();
+}
+
+// ---- Several models side by side ----
+
+void CoreLayer::EnableMultiModel(uint32_t device_id, const std::vector<ModelCandidate>& models) {
+  const std::lock_guard request(requests_);
+  if (multiModelDevice()) throw std::runtime_error("Multi-model mode already active");
+  if (models.size() < 2) throw std::runtime_error("More than one model required for multi-model mode");
+  const Runner runner = findRunner(device_id);
+  if (!runner) throwNoSuchDevice(device_id);
+
+  std::vector<MultiModelEntry> entries;
+  for (const ModelCandidate& model : models)
+    entries.push_back(
+        {device_layer_.NextDeviceId(), device_id, model.model_name, model.bone_length_correction});
+  runner->enableMultiModel(entries);
+
+  // The device may have left while the models were loaded. Entries keep their runner, so there must be one.
+  const std::lock_guard lock(mutex_);
+  const auto present = runners_.find(device_id);
+  if (present == runners_.end() || present->second != runner) throwNoSuchDevice(device_id);
+  multi_model_entries_ = std::move(entries);
+  devices_changed_ = true;
+}
+
+void CoreLayer::DisableMultiModel() {
+  const std::lock_guard request(requests_);
+  const std::optional<uint32_t> device_id = multiModelDevice();
+  if (!device_id) throw std::runtime_error("Multi-model model is not active");
+  const Runner runner = findRunner(*device_id);
+  if (!runner)
+    throw std::runtime_error(
+        "Something's gone horribly wrong. Can't disable multi-model. You should restart the service");
+  runner->disableMultiModel();
+
+  const std::lock_guard lock(mutex_);
+  multi_model_entries_.clear();
+  devices_changed_ = true;  // the device may have left meanwhile
+}
+
+}  // namespace vesk

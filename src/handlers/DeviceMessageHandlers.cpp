@@ -1,0 +1,155 @@
+#include "handlers/DeviceMessageHandlers.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cctype>
+#include <filesystem>
+#include <stdexcept>
+#include <utility>
+
+#include "log/Log.h"
+
+namespace vesk {
+namespace {
+
+void rebootDevice(IDeviceLayer& devices, JsonMessage& answer) {
+  const int32_t device_id = DeviceIdOf(answer);
+  if (!devices.RebootDevice(device_id)) return answer.setError("Device does not support rebooting");
+  answer.setPayload(Value::Hash{{"device_id", device_id}});
+}
+
+constexpr std::pair<const char*, ResourceLocation> kLocations[] = {
+    {"user", ResourceLocation::User}, {"system", ResourceLocation::System}, {"root", ResourceLocation::Root}};
+
+ResourceLocation ResourceLocationFromString(const std::string& text) {
+  for (const auto& [name, location] : kLocations)
+    if (text == name) return location;
+  throw std::runtime_error("Unable to determine resource directory from: " + text);
+}
+
+std::string ResourceLocationToString(ResourceLocation location) {
+  for (const auto& [name, known] : kLocations)
+    if (location == known) return name;
+  return "UNKNOWN";
+}
+
+CaptureDeviceCharacteristics characteristicsOf(const std::string& camera_type) {
+  constexpr const char* kTypes[] = {"kvn", "tq880", "kvn2"};  // in the order of the built-in types
+  std::string lower = camera_type;
+  std::transform(lower.begin(), lower.end(), lower.begin(), [](unsigned char c) { return std::tolower(c); });
+  const auto type = std::find(std::begin(kTypes), std::end(kTypes), lower);
+  if (type == std::end(kTypes))
+    throw std::runtime_error("Unable to construct characteristics from: " + camera_type);
+  return CaptureDeviceCharacteristics::CreateDefault(static_cast<int>(type - std::begin(kTypes)));
+}
+
+/// Raw recordings don't tell what camera they come from.
+void readCharacteristics(const Value& request, FakeDeviceSettings& settings) {
+  const auto file = request.getOr<std::string>("characteristics", "");
+  const auto camera_type = request.getOr<std::string>("camera_type", "");
+  if (!file.empty()) {
+    if (ResourceManager::Get().Exists(file, settings.location)) {
+      settings.characteristics = CaptureDeviceCharacteristics::CreateFromFile(file, settings.location);
+    } else {
+      VESK_LOG_WARN(console, "There is no {}: playback takes the default camera type", file);
+    }
+  } else if (!camera_type.empty()) {
+    settings.characteristics = characteristicsOf(camera_type);
+  } else {
+    throw std::runtime_error("Unable to construct characteristics from supplied arguments");
+  }
+}
+
+TrackingMode readTrackingMode(const std::string& text) {
+  const auto mode = TrackingModeFromString(text);
+  if (!mode) throw std::runtime_error("Unable to construct tracking mode from: " + text);
+  return *mode;
+}
+
+/// The default playback device with the changes of the request.
+FakeDeviceSettings readSettings(const Value& request) {
+  FakeDeviceSettings settings = makeDefaultFakeDeviceConfig();
+  for (const Value& temperature : request.getArray("temperatures", {}))
+    settings.temperatures.push_back(temperature.as<float>());
+  request.get("video", settings.video);
+  if (const auto location = request.getOptional<std::string>("location"))
+    settings.location = ResourceLocationFromString(*location);
+  const IResourceManager& resources = ResourceManager::Get();
+  if (!resources.Exists(settings.video, settings.location))
+    throw std::runtime_error(fmt::format("Unable to add fake device at: {}",
+                                         resources.ResolvePath(settings.video, settings.location)));
+
+  request.get("calibration", settings.calibration);
+  settings.imu = request.getOptional<std::string>("imu");
+  settings.imu_calibration = request.getOptional<std::string>("imu_calibration");
+  request.get("load_video", settings.load_video);
+  request.get("load_imu", settings.load_imu);
+  request.get("looping", settings.looping);
+  request.get("fast_playback", settings.fast_playback);
+  request.get("device_transform_configurable", settings.device_transform_configurable);
+  request.get("serial_override", settings.serial_override);
+  if (const auto mode = request.getOptional<std::string>("default_tracking_mode"))
+    settings.default_tracking_mode = readTrackingMode(*mode);
+  if (std::filesystem::path(settings.video).extension() != ".bin2") readCharacteristics(request, settings);
+  settings.characteristics.setFps(request.getOr<double>("fps", 0));
+  return settings;
+}
+
+Value describe(uint32_t device_id, const FakeDeviceSettings& settings, const Value& request) {
+  Value description =
+      Value::Hash{{"device_id", device_id},
+                  {"video", settings.video},
+                  {"calibration", settings.calibration},
+                  {"characteristics", request.getOr<std::string>("characteristics", "")},
+                  {"imu", settings.imu.value_or("")},
+                  {"imu_calibration", settings.imu_calibration.value_or("")},
+                  {"load_video", settings.load_video},
+                  {"load_imu", settings.load_imu},
+                  {"looping", settings.looping},
+                  {"fast_playback", settings.fast_playback},
+                  {"default_tracking_mode", TrackingModeToString(settings.default_tracking_mode)},
+                  {"location", ResourceLocationToString(settings.location)},
+                  {"device_transform_configurable", settings.device_transform_configurable},
+                  {"serial_override", settings.serial_override},
+                  {"camera", request.getOr<std::string>("camera_type", "")},
+                  {"fps", settings.characteristics.fps}};
+  if (!settings.temperatures.empty()) description.set("temperatures", request.get("temperatures"));
+  return description;
+}
+
+void ensureAvailable(const std::shared_ptr<fake::DeviceManager>& devices) {
+  constexpr char kUnavailable[] = "Fake devices not enabled, playback is unavailable";
+  if (devices) return;
+  VESK_LOG_INFO(console, "{}", kUnavailable);
+  throw fake::DeviceException(kUnavailable);
+}
+
+void addFakeDevice(const std::shared_ptr<fake::DeviceManager>& devices, JsonMessage& answer) {
+  ensureAvailable(devices);
+  const auto& request = answer.getOptionalPayload();
+  const FakeDeviceSettings settings = request ? readSettings(*request) : makeDefaultFakeDeviceConfig();
+  const uint32_t device_id = devices->create_capture_device(settings);
+  answer.setPayload(describe(device_id, settings, request.value_or(Value())));
+}
+
+void removeFakeDevice(const std::shared_ptr<fake::DeviceManager>& devices, const JsonMessage& request) {
+  ensureAvailable(devices);
+  const auto device_id = request.getPayload().getOptionalUnsigned("device_id");
+  if (!device_id) throw fake::DeviceException("Missing device_id");
+  devices->remove_device(*device_id);
+  VESK_LOG_INFO(console, "Fake device was removed");
+}
+
+}  // namespace
+
+DeviceMessageHandler::DeviceMessageHandler(IDeviceLayer& devices)
+    : RequestHandler("Device handler", devices, {{"RebootDevice", rebootDevice}}) {}
+
+FakeDeviceMessageHandler::FakeDeviceMessageHandler(std::shared_ptr<fake::DeviceManager> devices)
+    : RequestHandler(
+          " handler",
+          {{"AddFakeDevice", [devices](JsonMessage& answer) { addFakeDevice(devices, answer); }},
+           {"RemoveFakeDevice", [devices](JsonMessage& answer) { removeFakeDevice(devices, answer); }}}) {}
+
+}  // namespace vesk

@@ -1,0 +1,88 @@
+#include "handlers/RecordingMessageHandler.h"
+
+#include <filesystem>
+
+namespace vesk {
+namespace {
+
+Value storedSettings(const Config& config) {
+  return config.get<Value>(settings::kRecordingSettings.key, Value::Hash());
+}
+
+/// The device of the request, else the stored one, else the first. Sets an error when there is none at all.
+std::optional<uint32_t> chooseDevice(const CoreLayer& core, const Config& config, JsonMessage& answer) {
+  const auto first = core.GetDefaultDeviceId();
+  if (!first) {
+    answer.setError("No devices available to record with");
+    return std::nullopt;
+  }
+  const uint32_t stored = storedSettings(config).getOr("device_id", *first);
+  return answer.getOptionalPayload().value_or(Value()).getOr("device_id", stored);
+}
+
+/// The answer to a request for the chosen device.
+template <typename Function>
+auto onDevice(CoreLayer& core, Config& config, Function function) {
+  return [&core, &config, function](JsonMessage& answer) {
+    if (const auto device_id = chooseDevice(core, config, answer)) function(core, config, *device_id, answer);
+  };
+}
+
+void isRecording(CoreLayer& core, Config& /*config*/, uint32_t device_id, JsonMessage& answer) {
+  Value payload = answer.getPayload();
+  payload.set("recording", core.IsRecording(device_id));
+  answer.setPayload(std::move(payload));
+}
+
+void setRecordingSettings(CoreLayer& /*core*/, Config& config, uint32_t /*device_id*/, JsonMessage& answer) {
+  config.set(settings::kRecordingSettings.key, answer.getPayload());
+  config.commit();
+}
+
+void startRecording(CoreLayer& core, Config& config, uint32_t device_id, JsonMessage& answer) {
+  Value merged = storedSettings(config);
+  for (const auto& [key, value] : answer.getOptionalPayload().value_or(Value::Hash()).getHash())
+    merged[key] = value;
+
+  const auto format = merged.getOptional<std::string>("format");
+  if (!format) return answer.setError("A format (bin|bin2) must be specified");
+
+  RecordingSettings settings;
+  settings.format = *format;
+  settings.file_name = merged.getOptional<std::string>("recording_filename");
+  settings.calibration_path = merged.getOptional<std::string>("calibration_filepath");
+  settings.frame_count = merged.getOptionalUnsigned("num_frames");
+  settings.repeat = merged.getOr("repeat_recording", false);
+  core.StartRecording(device_id, settings, merged.getOr("pause_tracking", false));
+}
+
+void stopRecording(CoreLayer& core, Config& /*config*/, uint32_t device_id, JsonMessage& answer) {
+  const std::vector<RecordingResult> results = core.StopRecording(device_id);
+  if (results.empty())
+    return answer.setError(
+        "No recordings were made - please ensure you have at least one client streaming from the device you "
+        "wish to record");
+
+  Value::Array recordings;
+  for (const RecordingResult& result : results)
+    recordings.push_back(
+        Value::Hash{{"recording_path", result.path.string()}, {"num_recorded_frames", result.frames}});
+
+  Value payload = answer.getOptionalPayload().value_or(Value());
+  if (!payload.is<Value::Hash>()) payload = Value::Hash();  // nobody may miss where the recording is
+  payload.set("recording_path", std::filesystem::absolute(results.front().path).string());
+  payload.set("num_recorded_frames", results.front().frames);
+  payload.set("recordings", std::move(recordings));
+  answer.setPayload(std::move(payload));
+}
+
+}  // namespace
+
+RecordingMessageHandler::RecordingMessageHandler(CoreLayer& core, Config& config)
+    : RequestHandler("Recording handler",
+                     {{"IsRecording", onDevice(core, config, isRecording)},
+                      {"SetRecordingSettings", onDevice(core, config, setRecordingSettings)},
+                      {"StartRecording", onDevice(core, config, startRecording)},
+                      {"StopRecording", onDevice(core, config, stopRecording)}}) {}
+
+}  // namespace vesk

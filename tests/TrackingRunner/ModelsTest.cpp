@@ -1,0 +1,92 @@
+#include <gmock/gmock.h>
+
+#include "TrackingRunner/Fixture.h"
+
+namespace vesk::test {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class ModelSelectionTest : public TrackingRunnerTest {
+ protected:
+  std::string activeModel() const {
+    const auto models = runner->getActiveModels();
+    return models.size() == 1 ? models.front().getId() : "";
+  }
+};
+
+TEST_F(ModelSelectionTest, TriesTheNextModelWhenOneCannotRun) {
+  resources->models = {modelNamed("broken", 9), modelNamed("good")};
+  start();
+  track();
+  EXPECT_EQ(activeModel(), "good");
+}
+
+TEST_F(ModelSelectionTest, StaysIdleWithoutAModelAndTracksOnceThereIsOne) {
+  resources->models = {modelNamed("broken")};
+  start();
+  runner->setModel("mistyped");  // leaves tracking as it is, however often it is tried
+  for (int i = 0; i < 12; ++i) push<ControlMessage<Message::StartTracking>>();
+  push<ImagesOnMessage>(true);
+  ASSERT_TRUE(diary.has("7 images"));
+  EXPECT_FALSE(runner->status().tracking);
+  EXPECT_THAT(runner->getActiveModels(), IsEmpty());
+
+  runner->setModel("own");
+  EXPECT_TRUE(diary.has("7 model"));
+  track();
+  EXPECT_EQ(activeModel(), "own");
+}
+
+TEST_F(ModelSelectionTest, SwitchesWhileFramesGoOn) {
+  resources->models = {modelNamed("first", 9), modelNamed("second", 8)};
+  start();
+  track();
+  EXPECT_EQ(activeModel(), "first");
+
+  const std::vector<std::string> hints{"fast_hand_motion", "no such hint"};
+  reload(TrackingMode::Hmd, hints, "8");
+  EXPECT_TRUE(diary.has("7 model"));
+  EXPECT_EQ(activeModel(), "second");
+  EXPECT_EQ(runner->status().tracking_mode, TrackingMode::Hmd);
+  EXPECT_EQ(runner->getRequestedHints(), hints);
+  EXPECT_THAT(runner->getActiveHints(), ElementsAre("model_id:8", "fast_hand_motion"));
+
+  // The same model again stays, its device is set up anew.
+  diary.clear();
+  push<ReloadMessage>(true);
+  EXPECT_TRUE(diary.has("7 model"));
+  EXPECT_EQ(diary.countOf("model second"), 0);
+  EXPECT_TRUE(diary.has("7 hands"));
+}
+
+TEST_F(ModelSelectionTest, ThresholdsNeedAModelThatTakesThemOnce) {
+  start();
+  track();
+  diary.clear();
+  runner->setClassifierThresholds(0.5, 0.25);
+  EXPECT_TRUE(diary.has("7 model"));
+  EXPECT_EQ(diary.countOf("model first"), 1);
+  runner->setClassifierThresholds(0.75, 0.5);
+  EXPECT_EQ(diary.countOf("thresholds 0.75 0.5"), 1);
+}
+
+TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
+  start();
+  track();
+  EXPECT_TRUE(diary.has("attributes 90"));
+  push<FramerateMessage>(60.0);
+  push<ReloadMessage>(true);
+  EXPECT_TRUE(diary.has("attributes 60"));
+  diary.clear();
+  reload(std::nullopt, std::vector<std::string>{"fast_hand_motion"}, std::nullopt);
+  EXPECT_TRUE(diary.has("attributes 90")) << "a hint weighs more";
+
+  EXPECT_FALSE(runner->setFramerate(500));
+  EXPECT_TRUE(runner->setFramerate(45));
+  EXPECT_TRUE(diary.has("fps 45"));
+}
+
+}  // namespace
+}  // namespace vesk::test

@@ -1,0 +1,165 @@
+#include <fstream>
+
+#include "Fixture.h"
+#include "core_layer/CoreLayer.h"
+#include "support/ErrorOf.h"
+
+namespace vesk::test {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST_F(CoreLayerTest, TracksDevicesAsTheyComeAndGo) {
+  const auto second = camera();
+  second->on_read = [&] { return second->open ? DiaryCamera::frame(false) : nullptr; };
+  broken_device = 2;
+  start({{1, camera()}, {2, second}});
+  EXPECT_THAT(nextDevices(), ElementsAre(1));
+  push<StartTracking>(1);
+  EXPECT_TRUE(sendsHands(1));
+
+  // A new object under an old id is another device: clients see the old one leave.
+  broken_device = 0;
+  devices.set({{1, camera()}, {2, second}});
+  EXPECT_THAT(nextDevices(), IsEmpty());
+  EXPECT_THAT(nextDevices(), ElementsAre(1, 2));
+  push<StartTracking>(2);
+  EXPECT_TRUE(sendsHands(2));
+
+  // When only its runner misses a camera, the device layer is to look for it.
+  second->open = false;
+  EXPECT_THAT(nextDevices(), ElementsAre(1, 2));
+
+  devices.set({});
+  EXPECT_THAT(nextDevices(), IsEmpty());
+  EXPECT_EQ(second.use_count(), 1);  // so that it can be restarted
+}
+
+TEST_F(CoreLayerTest, PassesOnWhatClientsWant) {
+  start({{1, camera()}});
+  push<StartTracking>(1);
+  ASSERT_TRUE(sendsHands(1));
+
+  auto wish = std::make_shared<ConfigureTracking>(1);
+  wish->camera_orientation = CameraOrientation::FixedInverted;
+  wish->image_mask = MaskConfig();
+  wish->image_mask->grey_level = 9;
+  wish->auto_exposure_enabled = true;
+  wish->frame_rate = 60;
+  wish->isp_enabled = true;
+  wish->model_evaluation_paused = true;
+  wish->images_on = false;
+  core->PushInputEvent(wish);
+  for (const char* line :
+       {"orientation fixed-inverted", "mask 9", "auto exposure true", "fps 60", "isp true", "paused true"})
+    EXPECT_TRUE(diary.has(line)) << line;
+  const auto status = next<TrackingStatus>([](const auto& it) { return it.image_mask.grey_level == 9; });
+  ASSERT_TRUE(status);
+  EXPECT_TRUE(status->tracking);
+  EXPECT_FALSE(status->images_on);
+
+  push<AggregateHintsUpdate>(1, std::vector<std::string>{"fast"});
+  EXPECT_TRUE(diary.has("attributes 60"));  // the model is chosen anew
+  EXPECT_THAT(core->GetRequestedHints(1), ElementsAre("fast"));
+  EXPECT_TRUE(core->SetFramerate(1, 90));
+  EXPECT_FALSE(core->SetFramerate(1, 1000));
+  EXPECT_EQ(next<FramerateUpdate>()->frame_rate, 90);
+
+  push<StopTracking>(1);
+  EXPECT_TRUE(next<TrackingStatus>([](const auto& status) { return !status.tracking; }));
+}
+
+TEST_F(CoreLayerTest, KnowsNoOtherDevices) {
+  start({{1, camera()}});
+  nextDevices();
+  EXPECT_TRUE(core->HasDevice(1));
+  EXPECT_EQ(core->GetDefaultDeviceId(), 1u);
+
+  EXPECT_FALSE(core->HasDevice(7));
+  EXPECT_FALSE(core->GetGain(7));
+  EXPECT_FALSE(core->SetGain(7, 1));
+  EXPECT_FALSE(core->GetCalibration(7));
+  EXPECT_THAT(core->GetActiveModels(7), IsEmpty());
+  EXPECT_EQ(errorOf([&] { core->SetImmersed(7, true); }), "Device ID is invalid");
+  EXPECT_EQ(errorOf([&] { core->IsRecording(7); }), "Could not find tracking runner with id: 7");
+  EXPECT_EQ(errorOf([&] { core->SetModel(7, ""); }), "Model name is empty");
+  EXPECT_EQ(errorOf([&] { core->GetCandidateModels(7, {}); }), "No such device: 7");
+  push<StartTracking>(7);
+  push<ClassifierThresholdsCoreEvent>(7, 0.5f, 0.5f);
+  push<StartTracking>(1);
+  EXPECT_TRUE(sendsHands(1));
+}
+
+TEST_F(CoreLayerTest, ShowsEachModelOfADeviceAsADevice) {
+  start({{1, camera()}});
+  push<StartTracking>(1);
+  ASSERT_TRUE(sendsHands(1));
+
+  const ModelCandidate plain{"own", {}}, corrected{"own", true};
+  EXPECT_EQ(errorOf([&] { core->EnableMultiModel(1, {plain}); }),
+            "More than one model required for multi-model mode");
+  EXPECT_EQ(errorOf([&] { core->EnableMultiModel(7, {plain, plain}); }), "No such device: 7");
+  EXPECT_NE(errorOf([&] { core->EnableMultiModel(1, {plain, {"missing", {}}}); }), "");
+  EXPECT_EQ(errorOf([&] { core->DisableMultiModel(); }), "Multi-model model is not active");
+
+  core->EnableMultiModel(1, {plain, corrected});
+  EXPECT_EQ(errorOf([&] { core->EnableMultiModel(1, {plain, plain}); }), "Multi-model mode already active");
+  const auto list = next<CoreDeviceList>([](const auto& list) { return list.devices.size() == 2; });
+  ASSERT_TRUE(list);
+  EXPECT_EQ(list->devices[1].serial_number, "own|bone_length_correction");
+  const uint32_t id = list->devices[1].device_id;
+  EXPECT_TRUE(sendsHands(id));
+  auto wish = std::make_shared<ConfigureTracking>(id);
+  wish->frame_rate = 60;
+  core->PushInputEvent(wish);
+  EXPECT_TRUE(diary.has("fps 60"));
+
+  // The device keeps its runner even when it leaves, or the mode could never be ended.
+  devices.set({});
+  EXPECT_THAT(nextDevices(), IsEmpty());
+  core->DisableMultiModel();
+  devices.set({{1, camera()}});
+  EXPECT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.size() == 1; }));
+}
+
+TEST_F(CoreLayerTest, KeepsTheMountCorrection) {
+  const auto stored = [&] { return Config(folder / "settings.json").get("mount_correction", Value()); };
+  config.set("tilt_correction", false);
+  start({});
+  EXPECT_EQ(stored().getOr("tilt", 0), 15);
+  EXPECT_FALSE(core->GetMountCorrection().IsEnabled());
+  EXPECT_THAT(nextDevices(), IsEmpty());
+
+  core->SetMountCorrection(MountCorrection(true, 20, {}));
+  EXPECT_EQ(stored().getOr("tilt", 0), 20);
+  EXPECT_THAT(nextDevices(), IsEmpty());  // they are told with the correction
+
+  config.set("mount_correction", Value::parse(R"({"enabled": false, "offset": 1})"));
+  EXPECT_TRUE(CoreLayer(config, devices, nullptr).GetMountCorrection().IsEnabled());
+  Config unwritable(folder / "missing" / "settings.json");
+  EXPECT_TRUE(CoreLayer(unwritable, devices, nullptr).GetMountCorrection().IsEnabled());
+}
+
+struct Failing : CoreEventIn {
+  Failing() : CoreEventIn(1) {}
+  void accept(ICoreEventInHandler&) const override { throw std::runtime_error("failing"); }
+};
+
+TEST_F(CoreLayerTest, GivesUpAfterThreeErrors) {
+  start({{1, camera()}});
+  push<Failing>();
+  push<Failing>();
+  push<StartTracking>(1);
+  EXPECT_TRUE(sendsHands(1));
+  EXPECT_FALSE(core->hasFailed());
+
+  push<Failing>();
+  for (int i = 0; i < 1000 && !core->hasFailed(); ++i) std::this_thread::sleep_for(10ms);
+  EXPECT_TRUE(core->hasFailed());
+  core->Stop();
+  core->Stop();
+}
+
+}  // namespace
+}  // namespace vesk::test

@@ -1,0 +1,77 @@
+#include "Calibration/FlatCalibration.h"
+#include "Fixture.h"
+#include "support/ErrorOf.h"
+
+namespace vesk::test {
+namespace {
+
+class RecordableCamera : public DiaryCamera {
+ public:
+  using DiaryCamera::DiaryCamera;
+  ImageResolution get_resolution() const override { return {8, 16}; }
+  std::shared_ptr<Calibration> get_calibration() const override { return calibration_; }
+
+ private:
+  const std::shared_ptr<Calibration> calibration_ =
+      std::make_shared<FlatCalibration>(std::vector<float>(71), "");
+};
+
+/// Each thread does one kind of thing as fast as it can; many of them fail, as the others interfere.
+TEST_F(CoreLayerTest, BearsEverythingAtOnce) {
+  const auto camera = [&] { return std::make_shared<RecordableCamera>(diary); };
+  start({{1, camera()}, {2, camera()}});
+
+  std::atomic<bool> done = false;
+  std::vector<std::thread> threads;
+  const auto repeat = [&](std::function<void(uint32_t id)> action) {
+    threads.emplace_back([&done, action = std::move(action)] {
+      for (uint32_t turn = 0; !done; ++turn) errorOf([&] { action(1 + turn % 2); });
+    });
+  };
+  repeat([&](uint32_t id) {
+    push<StartTracking>(id);
+    std::this_thread::sleep_for(3ms);
+    push<StopTracking>(id);
+  });
+  repeat([&](uint32_t id) {
+    auto wish = std::make_shared<ConfigureTracking>(id);
+    wish->frame_subtraction = true;  // loads the model anew
+    wish->camera_orientation = static_cast<CameraOrientation>(id);
+    core->PushInputEvent(wish);
+    core->GetActiveModels(id);
+    std::this_thread::sleep_for(2ms);
+  });
+  repeat([&](uint32_t id) {
+    errorOf([&] { core->StartRecording(id, {"bin", (folder / "all.bin").string()}, false); });
+    errorOf([&] { core->EnableMultiModel(id, {{"own", {}}, {"own", true}}); });
+    std::this_thread::sleep_for(5ms);
+    errorOf([&] { core->StopRecording(id); });
+    core->DisableMultiModel();
+  });
+  repeat([&](uint32_t id) {
+    auto plugged = devices.GetDevices();
+    if (plugged.erase(id) == 0) plugged[id] = camera();
+    devices.set(plugged);
+    std::this_thread::sleep_for(20ms);
+  });
+
+  const auto end = std::chrono::steady_clock::now() + 2s;
+  int results = 0;
+  while (std::chrono::steady_clock::now() < end)
+    if (std::dynamic_pointer_cast<const CoreTrackingEvent>(core->PopOutputEvent(10ms))) ++results;
+  done = true;
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_GT(results, 0);
+
+  // It works as before.
+  errorOf([&] { core->DisableMultiModel(); });
+  devices.set({{3, camera()}});
+  EXPECT_TRUE(next<CoreDeviceList>(
+      [](const auto& list) { return list.devices.size() == 1 && list.devices.front().device_id == 3; }));
+  push<StartTracking>(3);
+  EXPECT_TRUE(sendsHands(3));
+  EXPECT_FALSE(core->hasFailed());
+}
+
+}  // namespace
+}  // namespace vesk::test
