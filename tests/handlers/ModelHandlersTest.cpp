@@ -35,6 +35,8 @@ TEST_F(CoreLayerTest, TellsAndChoosesModels) {
        {R"({"type":"GetCandidateModelsInfo","payload":{"device_id":7}})",
         R"({"error":"No such device: 7","payload":{"device_id":7},"status":1,)"
         R"("type":"GetCandidateModelsInfo"})"},
+       {R"({"type":"GetCandidateModelsInfo","payload":{"device_id":1,"tracking_mode":"Desktop"}})",
+        R"({"payload":{"candidate_models":[],"device_id":1},"status":0,"type":"GetCandidateModelsInfo"})"},
        {R"({"type":"StartMultiModelMode","payload":{"models":["own"]}})", "!Value is not a hash"},
        {R"({"type":"StartMultiModelMode","payload":{"models":[{}]}})", "!Key: 'model_name' not present"},
        {R"({"type":"StartMultiModelMode","payload":{"device_id":1,"models":[{"model_name":"own"},)"
