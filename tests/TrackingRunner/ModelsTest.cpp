@@ -17,14 +17,14 @@ class ModelSelectionTest : public TrackingRunnerTest {
 };
 
 TEST_F(ModelSelectionTest, TriesTheNextModelWhenOneCannotRun) {
-  resources->models = {modelOf("broken", 9), modelOf("good")};
+  resources->models = {modelNamed("broken", 9), modelNamed("good")};
   start();
   track();
   EXPECT_EQ(activeModel(), "good");
 }
 
 TEST_F(ModelSelectionTest, StaysIdleWithoutAModelAndTracksOnceThereIsOne) {
-  resources->models = {modelOf("broken")};
+  resources->models = {modelNamed("broken")};
   start();
   runner->setModel("mistyped");  // leaves tracking as it is, however often it is tried
   for (int i = 0; i < 12; ++i) push<ControlMessage<Message::StartTracking>>();
@@ -40,7 +40,7 @@ TEST_F(ModelSelectionTest, StaysIdleWithoutAModelAndTracksOnceThereIsOne) {
 }
 
 TEST_F(ModelSelectionTest, SwitchesWhileFramesGoOn) {
-  resources->models = {modelOf("first", 9), modelOf("second", 8)};
+  resources->models = {modelNamed("first", 9), modelNamed("second", 8)};
   start();
   track();
   EXPECT_EQ(activeModel(), "first");
