@@ -66,6 +66,15 @@ inline constexpr OptionalSetting<bool> kTiltCorrection{
     "tilt_correction"};  // what came before mount_correction
 inline constexpr OptionalSetting<Value::Hash> kRecordingSettings{"recording_settings"};
 
+// In an entry of `cameras`, where `camera_orientation` may stand, too
+inline constexpr Setting<float> kLowerMaskFraction{"lower_mask_fraction", 0};
+inline constexpr Setting<float> kUpperMaskFraction{"upper_mask_fraction", 0};
+inline constexpr Setting<float> kLeftMaskFraction{"left_mask_fraction", 0};
+inline constexpr Setting<float> kRightMaskFraction{"right_mask_fraction", 0};
+inline constexpr Setting<int32_t> kMaskGreyLevel{"grey_level", 0};
+inline constexpr OptionalSetting<std::string> kTrackingMode{"tracking_mode"};
+inline constexpr OptionalSetting<double> kFps{"fps"};
+
 // Hands
 inline constexpr Setting<bool> kAutoExposureHmdEnabled{"auto_exposure_hmd_enabled", false};
 inline constexpr Setting<bool> kAutoExposureDesktopEnabled{"auto_exposure_desktop_enabled", true};

@@ -1,0 +1,1 @@
+vesk_benchmark(client_layer LIBRARIES vesk_client_layer)

@@ -1,0 +1,116 @@
+#include "client_layer/ClientStatus.h"
+
+#include <utility>
+
+#include "VeskC/VeskC.h"
+#include "log/Log.h"
+
+namespace vesk {
+namespace {
+
+constexpr uint32_t kModeFlags = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFlag_ScreenTop;
+
+uint32_t FlagOf(TrackingMode mode) {
+  if (mode == TrackingMode::Hmd) return eVeskPolicyFlag_HeadMountedTracking;
+  if (mode == TrackingMode::Screentop) return eVeskPolicyFlag_ScreenTop;
+  return 0;
+}
+
+}  // namespace
+
+const ClientStatus::ClientDeviceState* ClientStatus::find_state(DeviceId device_id) const {
+  if (!multi_device_aware || !device_id) return &default_state_;
+  const auto found = device_states_.find(*device_id);
+  return found == device_states_.end() ? nullptr : &found->second;
+}
+
+ClientStatus::ClientDeviceState* ClientStatus::find_state(DeviceId device_id) {
+  return const_cast<ClientDeviceState*>(std::as_const(*this).find_state(device_id));
+}
+
+void ClientStatus::set_device(uint32_t device_id, const std::string& serial) {
+  if (!multi_device_aware) {
+    default_state_.serial = serial;
+    return;
+  }
+  const auto [entry, is_new] = device_states_.try_emplace(device_id);
+  ClientDeviceState& state = entry->second;
+  if (is_new) {
+    state.images = default_state_.images;
+  } else if (state.serial != serial) {
+    VESK_LOG_ERROR(console, "Device serial number changed! device-id {} serial {} -> {}", device_id,
+                   state.serial, serial);
+  }
+  state.serial = serial;
+}
+
+std::string ClientStatus::serial(DeviceId device_id) const {
+  const ClientDeviceState* state = find_state(device_id);
+  return state ? state->serial : "";
+}
+
+bool ClientStatus::images(DeviceId device_id) const {
+  const ClientDeviceState* state = find_state(device_id);
+  return state && state->images;
+}
+
+void ClientStatus::set_images(bool wanted, DeviceId device_id) {
+  if (ClientDeviceState* state = find_state(device_id)) state->images = wanted;
+  if (device_id) return;
+  for (auto& [id, state] : device_states_) state.images = wanted;
+}
+
+std::vector<std::string> ClientStatus::hints(uint32_t device_id) const {
+  const ClientDeviceState* state = find_state(device_id);
+  return state ? state->hints : std::vector<std::string>();
+}
+
+void ClientStatus::set_hints(uint32_t device_id, std::vector<std::string> hints) {
+  if (ClientDeviceState* state = find_state(device_id)) state->hints = std::move(hints);
+}
+
+std::optional<TrackingMode> ClientStatus::requested_tracking_mode(DeviceId device_id, uint32_t set,
+                                                                  uint32_t clear) const {
+  const ClientDeviceState* state = find_state(device_id);
+  if (!state || ((set | clear) & kModeFlags) == 0) return std::nullopt;
+
+  const uint32_t flags = (state->mode_flags | set) & ~clear;
+  if (flags & eVeskPolicyFlag_HeadMountedTracking) return TrackingMode::Hmd;
+  if (flags & eVeskPolicyFlag_ScreenTop) return TrackingMode::Screentop;
+  return TrackingMode::Desktop;
+}
+
+void ClientStatus::apply_tracking_mode_flags(DeviceId device_id, uint32_t set, uint32_t clear) {
+  ClientDeviceState* state = find_state(device_id);
+  if (state) state->mode_flags = (state->mode_flags | (set & kModeFlags)) & ~clear;
+}
+
+bool ClientStatus::set_tracking_mode(DeviceId device_id, TrackingMode mode) {
+  ClientDeviceState* state = find_state(device_id);
+  return state && std::exchange(state->mode_flags, FlagOf(mode)) != FlagOf(mode);
+}
+
+void ClientStatus::remember_tracking_mode(DeviceId device_id, uint32_t set, uint32_t clear) {
+  if (!multi_device_aware) pending_tracking_mode_ = requested_tracking_mode(device_id, set, clear);
+}
+
+std::optional<TrackingMode> ClientStatus::take_pending_tracking_mode() {
+  return std::exchange(pending_tracking_mode_, std::nullopt);
+}
+
+uint32_t ClientStatus::policy_flags(DeviceId device_id) const {
+  const ClientDeviceState* state = find_state(device_id);
+  if (!state) return 0;
+  return state->images ? state->mode_flags | eVeskPolicyFlag_Images : state->mode_flags;
+}
+
+std::shared_ptr<const ClientPolicyFlags> ClientStatus::make_policy_flags_event(ClientId client_id,
+                                                                               uint32_t extra_flags,
+                                                                               DeviceId device_id) const {
+  std::optional<std::string> device;
+  if (multi_device_aware && device_id) device = serial(device_id);
+  return std::make_shared<ClientPolicyFlags>(client_id, extra_flags | policy_flags(device_id),
+                                             std::move(device));
+}
+
+}  // namespace vesk

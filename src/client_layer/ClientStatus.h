@@ -1,0 +1,83 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "DataStructures/TrackingMode.h"
+#include "client_layer/events/ClientEvents.h"
+
+namespace vesk {
+
+/// Where a client has the origin of its coordinates.
+enum class ClientOrigin : int32_t { DeviceCenter = 0, PrimaryCamera = 1 };
+
+/// What one client has told of itself, and what it wants of the devices: their images, a tracking mode,
+/// hints.
+///
+/// Kept from the client's connection to its end, also for devices that it doesn't use any more. Clients that
+/// don't tell devices apart have one state for all of them. For other clients, the operations below take the
+/// state of the device that is named, and the common one when none is; a device that the client has never
+/// used has no state: nothing is read and nothing changes.
+class ClientStatus {
+ public:
+  using DeviceId = std::optional<uint32_t>;
+
+  ClientStatus(bool multi_device_aware, bool fiducial_tracking, ClientOrigin origin)
+      : multi_device_aware(multi_device_aware), fiducial_tracking(fiducial_tracking), origin(origin) {}
+
+  const bool multi_device_aware;
+  const bool fiducial_tracking;
+  const ClientOrigin origin;
+
+  /// Gives a device a state. A new one starts with what the client wants of all devices' images.
+  void set_device(uint32_t device_id, const std::string& serial);
+  std::string serial(DeviceId device_id) const;
+
+  bool images(DeviceId device_id) const;
+  /// Without a device, for all of them.
+  void set_images(bool wanted, DeviceId device_id);
+
+  std::vector<std::string> hints(uint32_t device_id) const;
+  void set_hints(uint32_t device_id, std::vector<std::string> hints);
+
+  /// Of the headset that the client runs on; empty when it hasn't said.
+  const std::string& get_host_device_name() const { return host_device_name_; }
+  void set_host_device_name(std::string name) { host_device_name_ = std::move(name); }
+
+  /// The mode that a change of policy bits asks for, if any.
+  std::optional<TrackingMode> requested_tracking_mode(DeviceId device_id, uint32_t set, uint32_t clear) const;
+  void apply_tracking_mode_flags(DeviceId device_id, uint32_t set, uint32_t clear);
+  /// Whether that changes the policy flags.
+  bool set_tracking_mode(DeviceId device_id, TrackingMode mode);
+
+  /// Keeps the wish of a client that has no device yet and can't name one, until it gets one.
+  void remember_tracking_mode(DeviceId device_id, uint32_t set, uint32_t clear);
+  std::optional<TrackingMode> take_pending_tracking_mode();
+
+  /// The `eVeskPolicyFlag` bits that the client is told.
+  uint32_t policy_flags(DeviceId device_id) const;
+  std::shared_ptr<const ClientPolicyFlags> make_policy_flags_event(ClientId client_id, uint32_t extra_flags,
+                                                                   DeviceId device_id) const;
+
+ private:
+  struct ClientDeviceState {
+    std::string serial;
+    bool images = false;
+    uint32_t mode_flags = 0;  ///< the policy bits that stand for tracking modes
+    std::vector<std::string> hints;
+  };
+
+  const ClientDeviceState* find_state(DeviceId device_id) const;
+  ClientDeviceState* find_state(DeviceId device_id);
+
+  ClientDeviceState default_state_;
+  std::map<uint32_t, ClientDeviceState> device_states_;
+  std::string host_device_name_;
+  std::optional<TrackingMode> pending_tracking_mode_;
+};
+
+}  // namespace vesk

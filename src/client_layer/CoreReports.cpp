@@ -1,0 +1,166 @@
+// What the client layer does when the core layer reports something.
+#include <algorithm>
+#include <iterator>
+#include <set>
+#include <utility>
+
+#include "client_layer/ClientLayer.h"
+#include "client_layer/OriginConversions.h"
+#include "log/Log.h"
+
+namespace vesk {
+
+// ---- Measurements ----
+
+const ClientLayer::DeviceRecord* ClientLayer::find_reporter(uint32_t device_id, const char* report) const {
+  const DeviceRecord* device = find_device(device_id);
+  if (!device)
+    VESK_LOG(console, error, "vesk::ClientLayer::process", "Discarding {} with unknown device_id: {}", report,
+             device_id);
+  return device;
+}
+
+template <typename Predicate>
+std::vector<ClientId> ClientLayer::subscribers(uint32_t device_id, Predicate wanted) const {
+  std::vector<ClientId> ids;
+  for (const auto& [id, client] : clients_)
+    if (client.isSubscribedTo(device_id) && wanted(client.status)) ids.push_back(id);
+  return ids;
+}
+
+template <typename News, typename Payload, typename Convert>
+void ClientLayer::distribute(const Payload& payload, const char* report, Convert convert) {
+  const DeviceRecord* device = find_reporter(payload.device_id, report);
+  if (!device) return;
+  for (const ClientOrigin origin : {ClientOrigin::DeviceCenter, ClientOrigin::PrimaryCamera}) {
+    auto clients =
+        subscribers(payload.device_id, [&](const ClientStatus& status) { return status.origin == origin; });
+    if (!clients.empty())
+      output_queue_.push(
+          std::make_shared<News>(std::move(clients), convert(payload, origin), device->info.serial_number));
+  }
+}
+
+void ClientLayer::process(const CoreTrackingEvent& event) {
+  distribute<ClientTrackingEvent>(event.tracking_event, "CoreTrackingEvent",
+                                  [&](const TrackingEvent& hands, ClientOrigin origin) {
+                                    return convert_tracking_event(hands, origin, config_.hand_scale_factor());
+                                  });
+}
+
+void ClientLayer::process(const CoreFiducialEvent& event) {
+  distribute<ClientFiducialEvent>(event.fiducial_event, "CoreFiducialEvent", convert_fiducial_event);
+}
+
+void ClientLayer::process(const CoreHeadPoseEvent& event) {
+  distribute<ClientHeadPoseEvent>(event.head_pose_event, "CoreHeadPoseEvent",
+                                  [](const HeadPoseEvent& pose, ClientOrigin) { return pose; });
+}
+
+void ClientLayer::process(const CoreCalibEvent& event) {
+  if (!event.calibration_event.calibration) return;
+  distribute<ClientCalibEvent>(event.calibration_event, "CoreCalibEvent",
+                               [](const CalibEvent& calibration, ClientOrigin) { return calibration; });
+}
+
+void ClientLayer::process(const CoreImageEvent& event) {
+  const ImageEvent& image = event.image_event;
+  const DeviceRecord* device = find_reporter(image.device_id, "CoreImageEvent");
+  if (!device) return;
+  // The device may go on sending for a while after images were forbidden.
+  const bool allowed = config_.images_allowed();
+  auto clients = subscribers(
+      image.device_id, [&](const ClientStatus& status) { return allowed && status.images(image.device_id); });
+  output_queue_.push(
+      std::make_shared<ClientImageEvent>(std::move(clients), image, device->info.serial_number));
+}
+
+void ClientLayer::process(const CoreIMUEvent& event) {
+  const IMUEvent& sample = event.imu_event;
+  const DeviceRecord* device = find_reporter(sample.device_id, "CoreIMUEvent");
+  if (!device) return;
+  auto clients = subscribers(sample.device_id, [](const ClientStatus&) { return true; });
+  output_queue_.push(
+      std::make_shared<ClientIMUEvent>(std::move(clients), sample, device->info.serial_number));
+}
+
+void ClientLayer::process(const DeviceTemperatureEvent& event) {
+  std::vector<ClientId> everybody;
+  for (const auto& [id, client] : clients_) everybody.push_back(id);
+  const DeviceRecord* device = find_device(event.device_id);
+  output_queue_.push(std::make_shared<ClientDeviceTemperature>(
+      std::move(everybody), event.device_id, event.temperatures, device ? device->info.serial_number : ""));
+}
+
+// ---- The state of devices ----
+
+void ClientLayer::process(const FramerateUpdate& event) {
+  if (const DeviceRecord* device = find_device(event.device_id))
+    config_.set_fps(device->info.serial_number, event.frame_rate);
+  else
+    VESK_LOG_ERROR(console, "Attempted to update FPS for non-existent device");
+}
+
+void ClientLayer::process(const TrackingStatus& event) {
+  const auto found = devices_.find(event.device_id);
+  if (found == devices_.end()) {
+    VESK_LOG_INFO(console, "Status for device {} added, but this device does not exist.", event.device_id);
+    return;
+  }
+  DeviceRecord& device = found->second;
+  device.streaming = event.tracking;
+  device.info.camera_orientation = event.camera_orientation;
+  const TrackingMode old_mode = std::exchange(device.info.tracking_mode, event.tracking_mode);
+
+  for (auto& [id, client] : clients_) {
+    if (!client.isSubscribedTo(event.device_id)) continue;
+    const bool changes_policy = client.status.set_tracking_mode(event.device_id, event.tracking_mode);
+    if (!changes_policy && event.tracking_mode == old_mode) continue;
+    VESK_LOG_INFO(console, "Tracking mode has been changed to {} for device {} (client {})",
+                  TrackingModeToString(event.tracking_mode), event.device_id, id);
+    send_policy_flags(id, client.status, event.device_id);
+  }
+}
+
+void ClientLayer::process(const CoreDeviceList& event) {
+  const bool has_left = remove_devices_except(event.devices);
+  bool has_come = false;
+  for (const DeviceInfo& info : event.devices) {
+    const auto [device, is_new] = devices_.try_emplace(info.device_id);
+    device->second.info = info;
+    if (is_new) configure_new_device(device->second.info);
+    has_come |= is_new;
+  }
+
+  if (has_left || has_come) {
+    for (const auto& [id, client] : clients_)
+      if (!client.status.multi_device_aware) subscribe_to_last_device(id);
+  }
+  for (const auto& [id, client] : clients_) send_device_list(id, client.status);
+}
+
+bool ClientLayer::remove_devices_except(const std::vector<DeviceInfo>& devices) {
+  std::set<uint32_t> listed;
+  for (const DeviceInfo& info : devices) listed.insert(info.device_id);
+  const auto is_gone = [&](uint32_t device_id) { return listed.count(device_id) == 0; };
+
+  for (auto& [id, client] : clients_) {
+    auto& subscriptions = client.devices;
+    subscriptions.erase(std::remove_if(subscriptions.begin(), subscriptions.end(), is_gone),
+                        subscriptions.end());
+  }
+  const size_t old_count = devices_.size();
+  for (auto device = devices_.begin(); device != devices_.end();)
+    device = is_gone(device->first) ? devices_.erase(device) : std::next(device);
+  return devices_.size() != old_count;
+}
+
+void ClientLayer::configure_new_device(DeviceInfo& device) {
+  device.camera_orientation = config_.camera_orientation(device.serial_number);
+  auto request = std::make_shared<ConfigureTracking>(device.device_id);
+  request->camera_orientation = device.camera_orientation;
+  request->tracking_mode = config_.tracking_mode(device.serial_number);
+  core_layer_.PushInputEvent(std::move(request));
+}
+
+}  // namespace vesk

@@ -1,0 +1,575 @@
+#include <fmt/ranges.h>
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include <Eigen/Geometry>
+#include <cmath>
+#include <fstream>
+#include <functional>
+#include <random>
+#include <set>
+
+#include "Calibration/KbRad4.h"
+#include "Capture/custom_device_transforms/DefaultDeviceTransforms.h"
+#include "client_layer/ClientLayer.h"
+#include "client_layer/FakeCoreLayer.h"
+#include "support/UserFolder.h"
+#include "utility/Json.h"
+
+namespace vesk {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::IsSupersetOf;
+
+constexpr auto kNone = std::nullopt;
+const auto kNeverStale = std::chrono::steady_clock::now() + std::chrono::hours(1);
+
+/// In the folder that all tests of a program share.
+std::filesystem::path settingsFile() { return ResourceManager::HandTrackerConfigPath(); }
+
+Value readSettings() {
+  std::ifstream file(settingsFile());
+  return ReadValue(file);
+}
+
+/// The layer between a fake core layer and this fixture, which stands in for the network layer. Requests and
+/// news are compared as text. Everything is handled when a call returns.
+class ClientLayerTest : public testing::Test, private IClientEventOutHandler {
+ protected:
+  ClientLayerTest() { start("{}"); }
+
+  void start(const std::string& settings) {
+    layer.reset();
+    std::ofstream(settingsFile()) << settings;
+    layer.emplace(core);
+    layer->start();
+  }
+
+  template <typename Request, typename... Args>
+  void ask(Args&&... args) {
+    layer->PushInputEvent(std::make_shared<Request>(std::forward<Args>(args)...));
+    settle();
+  }
+  template <typename Report, typename... Args>
+  void report(Args&&... args) {
+    core.report<Report>(std::forward<Args>(args)...);
+    settle();
+  }
+
+  void connect(ClientId id, bool aware, bool markers = false, bool center = true) {
+    ask<ClientConnected>(id, aware, markers, center);
+  }
+  void subscribe(ClientId id, const std::vector<std::string>& serials) {
+    ask<DeviceSubscriptions>(id, serials);
+  }
+  void plug(const std::vector<uint32_t>& ids) {
+    std::vector<DeviceInfo> devices;
+    for (const uint32_t id : ids) devices.push_back(device(id));
+    report<CoreDeviceList>(devices);
+  }
+  static DeviceInfo device(uint32_t id) {
+    DeviceInfo info;
+    info.device_id = id;
+    info.serial_number = "S" + std::to_string(id);
+    info.device_hardware = "TQ880";
+    info.device_firmware = "1.0";
+    return info;
+  }
+  void reportHands(uint32_t device_id) {
+    report<CoreTrackingEvent>(TrackingEvent(device_id, TrackingResult(), 0, TransformSet(), kNeverStale));
+  }
+
+  std::vector<std::string> takeNews() { return std::exchange(news_, {}); }
+
+  const test::UserFolder folder;
+  FakeCoreLayer core;
+  std::optional<ClientLayer> layer;
+  std::map<ClientId, DeviceInfo> last_device;  ///< of the list that the client got last
+  std::map<ClientId, TrackingEvent> last_hands;
+
+ private:
+  static constexpr uint32_t kMark = 1000;
+
+  void settle() {
+    // What is handled after the first mark has been there before the second.
+    for (int i = 0; i < 2; ++i) core.report<DeviceTemperatureEvent>(kMark, std::vector<float>());
+    for (marks_ = 0; marks_ < 2;) {
+      const auto news = layer->PopOutputEvent(std::chrono::seconds(20));
+      if (!news) throw std::runtime_error("the layer is silent");
+      news->accept(*this);
+    }
+  }
+
+  void process(const ClientDeviceTemperature& event) override {
+    if (event.device_id == kMark)
+      ++marks_;
+    else
+      note("temperature", event);
+  }
+  void process(const ClientDeviceList& event) override {
+    std::vector<std::string> serials;
+    for (const DeviceInfo& device : event.device_list) serials.push_back(device.serial_number);
+    news_.push_back(fmt::format("devices [{}] {}", event.client_id, fmt::join(serials, " ")));
+    if (!serials.empty()) last_device[event.client_id] = event.device_list.back();
+  }
+  void process(const ClientPolicyFlags& event) override {
+    news_.push_back(
+        fmt::format("policy [{}] {} {}", event.client_id, event.flags, event.serial.value_or("-")));
+  }
+  void process(const ClientTrackingEvent& event) override {
+    note("hands", event);
+    for (const ClientId client : event.clients) last_hands.insert_or_assign(client, event.payload);
+  }
+  void process(const ClientFiducialEvent& event) override { note("markers", event); }
+  void process(const ClientHeadPoseEvent& event) override { note("head", event); }
+  void process(const ClientIMUEvent& event) override { note("imu", event); }
+  void process(const ClientImageEvent& event) override { note("image", event); }
+  void process(const ClientCalibEvent& event) override { note("calibration", event); }
+
+  template <typename News>
+  void note(const char* name, const News& news) {
+    news_.push_back(fmt::format("{} {} {}", name, news.clients, news.serial));
+  }
+
+  int marks_ = 0;
+  std::vector<std::string> news_;
+};
+
+TEST_F(ClientLayerTest, TracksForWhoeverSubscribes) {
+  connect(1, false);
+  plug({1, 3});
+  EXPECT_THAT(takeNews(), ElementsAre("policy [1] 12 -", "devices [1] S1 S3"));
+  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: fixed-normal", "configure 3: fixed-normal",
+                                               "configure 3: fixed-normal mask=0 images=false markers=false",
+                                               "start 3", "hints 3: "));
+
+  connect(2, true, /*markers=*/true);
+  subscribe(2, {"S3", "S1", "S3", "unknown"});
+  EXPECT_THAT(core.takeRequests(),
+              ElementsAre("configure 1: fixed-normal mask=0 images=false markers=true", "start 1",
+                          "hints 1: ", "configure 3: markers=true", "hints 3: "));
+  connect(2, false);  // a second time
+  subscribe(1, {"S1"});
+  EXPECT_THAT(core.takeRequests(), IsEmpty());
+
+  ask<ClientDisconnected>(2);
+  EXPECT_THAT(core.takeRequests(),
+              ElementsAre("stop 1", "configure 1: markers=false", "configure 3: markers=false"));
+  plug({1, 3, 4});  // a client that knows one device only moves to the newest
+  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 4: fixed-normal", "stop 3",
+                                               "configure 4: fixed-normal mask=0 images=false markers=false",
+                                               "start 4", "hints 4: "));
+
+  ask<PauseUpdate>(1, true);
+  ask<PauseUpdate>(1, false);
+  EXPECT_THAT(core.takeRequests(), ElementsAre("stop 4", "start 4"));
+}
+
+TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
+  constexpr uint32_t kImages = 2, kHmd = 4, kProfiling = 16, kScreentop = 256;
+  connect(1, false);
+  ask<PolicyFlagUpdate>(1, kScreentop, 0, kNone);  // kept until there is a device
+  ask<PolicyFlagUpdate>(1, 0, 0, kNone);
+  plug({7});
+  connect(2, true);
+  subscribe(2, {"S7"});
+  core.takeRequests();
+  EXPECT_THAT(takeNews(),
+              ElementsAre("policy [1] 8 -", "policy [1] 12 -", "devices [1] S7", "policy [2] 12 S7"));
+
+  using Lines = std::vector<std::string>;
+  struct Case {
+    ClientId client;
+    uint32_t set, clear;
+    std::optional<std::string> serial;
+    Lines requests, news;
+  };
+  for (const auto& [client, set, clear, serial, requests, news] : std::vector<Case>{
+           {2, kImages, 0, "S7", {"configure 7: images=true"}, {"policy [2] 14 S7"}},
+           {1, kImages | kProfiling, 0, kNone, {"configure 7: images=true"}, {"policy [1] 14 -"}},
+           {1, 0, kImages, kNone, {}, {"policy [1] 12 -"}},  // the other one wants them still
+           {2, 0, kImages, kNone, {"configure 7: images=false"}, {"policy [2] 8 -"}},
+           {2, kHmd | kScreentop, 0, "S7", {"configure 7: Hmd"}, {}},
+           {2, 0, kHmd, "S7", {"configure 7: Screentop"}, {}},
+           {2, kImages, kImages, kNone, {}, {}},
+           {2, kImages, 0, "unknown", {}, {}},
+           {5, kImages, 0, kNone, {}, {}},
+       }) {
+    SCOPED_TRACE(fmt::format("client {} sets {} and clears {}", client, set, clear));
+    ask<PolicyFlagUpdate>(client, set, clear, serial);
+    EXPECT_EQ(core.takeRequests(), requests);
+    EXPECT_EQ(takeNews(), news);
+  }
+
+  TrackingStatus status;
+  status.device_id = 7;
+  status.tracking_mode = TrackingMode::Screentop;
+  report<TrackingStatus>(status);
+  report<TrackingStatus>(status);
+  EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -", "policy [2] 264 S7"));
+
+  ask<LegacyPolicyFlagUpdate>(1, 264);  // as it is
+  EXPECT_THAT(core.takeRequests(), IsEmpty());
+  ask<LegacyPolicyFlagUpdate>(1, 0);
+  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 7: Desktop images=false"));
+  EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -", "policy [1] 8 -"));
+}
+
+TEST_F(ClientLayerTest, AnswersManyRequestsWhileNoCameraReports) {
+  connect(1, true);
+  const auto start = std::chrono::steady_clock::now();
+  for (int i = 0; i < 400; ++i) layer->PushInputEvent(std::make_shared<PolicyFlagUpdate>(1, 0, 0, kNone));
+  for (int i = 0; i < 400; ++i) ASSERT_TRUE(layer->PopOutputEvent(std::chrono::seconds(20)));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));  // 20 s if each had a turn
+}
+
+TEST_F(ClientLayerTest, CollectsTheHintsOfADevice) {
+  start(R"({"mandatory_hints": ["m"], "default_hints": ["d", 5, true]})");
+  plug({1, 2});
+  connect(1, true);
+  subscribe(1, {"S1", "S2"});
+  connect(2, true);
+  subscribe(2, {"S2"});
+  EXPECT_THAT(core.takeRequests(), IsSupersetOf({"hints 1: m d 5 true", "hints 2: m d 5 true"}));
+
+  const std::vector<std::string> a{"a"}, b{"b", "b"};
+  ask<DeviceHintsUpdate>(1, "S2", a);
+  ask<DeviceHintsUpdate>(2, kNone, b);
+  ask<DeviceHintsUpdate>(1, "S2", a);
+  ask<DeviceHintsUpdate>(1, kNone, a);  // its first device
+  ask<DeviceHintsUpdate>(2, "S1", b);   // not its device
+  ask<DeviceHintsUpdate>(3, kNone, b);
+  ask<ClientDisconnected>(1);
+  EXPECT_THAT(core.takeRequests(),
+              ElementsAre("hints 2: m a", "hints 2: m a b b", "hints 2: m b b a", "hints 1: m a",
+                          "hints 1: m d 5 true", "stop 1", "hints 2: m b b"));
+
+  ask<ClassifierThresholdsUpdate>(2, kNone, 0.5F, 0.25F);
+  ask<ClassifierThresholdsUpdate>(2, "S1", 0.5F, 0.25F);
+  EXPECT_THAT(core.takeRequests(), ElementsAre("thresholds 2: 0.5 0.25"));
+}
+
+TEST_F(ClientLayerTest, SendsFramesAgainWhenACameraComesBack) {
+  for (const bool aware : {false, true}) {
+    for (ClientId client = 1; client <= 10; ++client) {
+      plug({1});
+      connect(client, aware);
+      if (aware) subscribe(client, {"S1"});
+      takeNews();
+      reportHands(1);
+      ASSERT_THAT(takeNews(), ElementsAre(fmt::format("hands [{}] S1", client)));
+      plug({});
+      ask<ClientDisconnected>(client);
+    }
+  }
+}
+
+/// Whatever clients and cameras do, a device tracks exactly while somebody gets its hands.
+TEST_F(ClientLayerTest, TracksExactlyWhatIsWanted) {
+  std::mt19937 random(1);
+  const auto pick = [&random](uint32_t count) { return static_cast<uint32_t>(random() % count); };
+  const auto pickSerials = [&] {
+    std::vector<std::string> serials;
+    for (uint32_t i = pick(4); i > 0; --i) serials.push_back("S" + std::to_string(1 + pick(4)));
+    return serials;
+  };
+
+  std::set<uint32_t> tracking;
+  for (int step = 0; step < 2000; ++step) {
+    const ClientId client = 1 + pick(6);
+    switch (pick(8)) {
+      case 0:
+        connect(client, pick(2), pick(2), pick(2));
+        break;
+      case 1:
+        ask<ClientDisconnected>(client);
+        break;
+      case 2:
+        subscribe(client, pickSerials());
+        break;
+      case 3:
+        ask<PolicyFlagUpdate>(client, 1 << pick(9), 1 << pick(9), kNone);
+        break;
+      case 4:
+        ask<LegacyPolicyFlagUpdate>(client, random());
+        break;
+      case 5:
+        ask<DeviceHintsUpdate>(client, kNone, pickSerials());
+        break;
+      case 6:
+        ask<DeviceListQuery>(client);
+        break;
+      case 7:
+        std::vector<uint32_t> plugged;
+        for (uint32_t id = 1; id <= 4; ++id)
+          if (pick(2)) plugged.push_back(id);
+        plug(plugged);
+        const std::set<uint32_t> old = std::exchange(tracking, {});  // what has gone tracks no more
+        for (const uint32_t id : plugged)
+          if (old.count(id)) tracking.insert(id);
+    }
+    for (const std::string& request : core.takeRequests()) {
+      if (request.rfind("start ", 0) == 0) tracking.insert(std::stoi(request.substr(6)));
+      if (request.rfind("stop ", 0) == 0) tracking.erase(std::stoi(request.substr(5)));
+    }
+    for (const DeviceSummary& device : layer->get_devices())
+      ASSERT_EQ(tracking.count(device.id), device.clients > 0) << "device " << device.id << " at " << step;
+  }
+}
+
+TEST_F(ClientLayerTest, SendsMeasurementsToThoseWhoWantThem) {
+  plug({1});
+  connect(1, false, false, /*center=*/true);
+  connect(2, false, false, /*center=*/false);
+  ask<PolicyFlagUpdate>(1, 2, 0, kNone);
+  takeNews();
+
+  const auto image = [] { return ImageEvent(1, FrameInfo(), cv::Mat(), nullptr, nullptr, kNeverStale); };
+  reportHands(1);
+  report<CoreFiducialEvent>(FiducialEvent(1, {}, TransformSet(), kNeverStale));
+  report<CoreHeadPoseEvent>(HeadPoseEvent(1, {}, TransformSet(), kNeverStale));
+  report<CoreCalibEvent>(CalibEvent(1, std::make_shared<qm::KbRad4>(std::vector<qm::KbRad4Camera>(2))));
+  report<CoreIMUEvent>(IMUEvent(1, ImuSample(), kNeverStale));
+  report<CoreImageEvent>(image());
+  report<DeviceTemperatureEvent>(1, std::vector<float>{40});
+  EXPECT_THAT(takeNews(),
+              ElementsAre("hands [1] S1", "hands [2] S1", "markers [1] S1", "markers [2] S1", "head [1] S1",
+                          "head [2] S1", "calibration [1] S1", "calibration [2] S1", "imu [1, 2] S1",
+                          "image [1] S1", "temperature [1, 2] S1"));
+
+  reportHands(2);  // an unknown device
+  report<CoreCalibEvent>(CalibEvent(1, nullptr));
+  EXPECT_THAT(takeNews(), IsEmpty());
+  layer->set_images_allowed(false);
+  report<CoreImageEvent>(image());
+  EXPECT_THAT(takeNews(), ElementsAre("image [] S1"));
+}
+
+Eigen::Vector3f unpack(const VESK_VECTOR& vector) { return {vector.x, vector.y, vector.z}; }
+Eigen::Quaternionf unpack(const VESK_QUATERNION& q) { return {q.w, q.x, q.y, q.z}; }
+
+/// Clients with different origins agree on where a hand is, once they have carried it into the frame of the
+/// device's mount or of a camera with what the device list tells them.
+TEST_F(ClientLayerTest, ShowsTheSameHandFromEveryOrigin) {
+  connect(1, false, false, /*center=*/true);
+  connect(2, false, false, /*center=*/false);
+  const auto calibration = std::make_shared<qm::KbRad4>(std::vector<qm::KbRad4Camera>(2));
+  std::srand(1);  // Eigen's source of random numbers
+  const auto randomPose = [] {
+    const Eigen::Translation3f offset(100 * Eigen::Vector3f::Random());
+    return Matrix4((offset * Eigen::Quaternionf::UnitRandom()).matrix());
+  };
+
+  for (int round = 0; round < 30; ++round) {
+    DeviceInfo info = device(1);
+    info.transforms = {randomPose(), randomPose(), randomPose(), randomPose()};
+    info.transforms.deviceTransform.topRows<3>() *= 0.001F;  // to metres
+    info.calibration = calibration;
+    info.camera_count = 3;
+    report<CoreDeviceList>(std::vector{info});
+
+    const Eigen::Vector3f point = 100 * Eigen::Vector3f::Random();
+    const Eigen::Quaternionf turn = Eigen::Quaternionf::UnitRandom();
+    TrackingResult result;
+    result.event().hand_count = 1;
+    VESK_PALM& palm = result.hands()->palm;
+    palm.position = palm.velocity = {point.x(), point.y(), point.z()};
+    palm.width = 80;
+    result.hands()->arm.rotation = {turn.x(), turn.y(), turn.z(), turn.w()};
+    const auto show = [&](float scale) {
+      ASSERT_TRUE(layer->set_hand_scale_factor(scale));
+      report<CoreTrackingEvent>(TrackingEvent(1, result, 0, info.transforms, kNeverStale));
+    };
+
+    show(1);
+    const Matrix4& mount = info.transforms.deviceTransform;
+    const auto hands = last_hands;
+    for (const ClientId client : {1, 2}) {
+      const VESK_HAND& hand = hands.at(client).hands[0];
+      const Eigen::Affine3f to_mount(*last_device[client].origin_device_transform);
+      const Eigen::Vector3f seen = unpack(hand.palm.position);
+      EXPECT_LT((to_mount * seen - Eigen::Affine3f(mount) * point).norm(), 1e-6);
+      EXPECT_LT((to_mount.linear() * (unpack(hand.arm.rotation) * Eigen::Vector3f::UnitX()) -
+                 mount.topLeftCorner<3, 3>() * (turn * Eigen::Vector3f::UnitX()))
+                    .norm(),
+                1e-6);
+      const std::vector<Matrix4>& cameras = *last_device[client].camera_extrinsics;
+      ASSERT_EQ(cameras.size(), 2U);  // all that the calibration has
+      EXPECT_LT(
+          (Eigen::Affine3f(cameras[1]) * seen - Eigen::Affine3f(calibration->get_extrinsic_matrix(1)) * point)
+              .norm(),
+          1e-3);
+    }
+
+    show(1.3F);
+    for (const ClientId client : {1, 2}) {
+      const VESK_HAND& old = hands.at(client).hands[0];
+      const VESK_HAND& hand = last_hands.at(client).hands[0];
+      EXPECT_LT((unpack(hand.palm.position) - 1.3F * unpack(old.palm.position)).norm(), 1e-3);
+      EXPECT_LT((unpack(hand.palm.velocity) - 1.3F * unpack(old.palm.velocity)).norm(), 1e-3);
+      EXPECT_TRUE(unpack(hand.arm.rotation).isApprox(unpack(old.arm.rotation), 1e-5F));
+      EXPECT_EQ(hand.palm.width, old.palm.width);
+    }
+  }
+}
+
+TEST_F(ClientLayerTest, DescribesDevices) {
+  DeviceInfo custom = device(2);
+  custom.device_transform_is_set = true;
+  report<CoreDeviceList>(std::vector{device(1), custom});
+  connect(1, true);
+  ask<HeadsetNameUpdate>(1, "VIVE Focus 3");
+  ask<DeviceListQuery>(1);
+  EXPECT_EQ(last_device[1].transforms.deviceTransform, Matrix4::Identity());
+  plug({1});
+  EXPECT_EQ(last_device[1].transforms.deviceTransform,
+            qm::DefaultDeviceTransform("VIVE Focus 3", "TQ880").value());
+
+  subscribe(1, {"S1"});
+  TrackingStatus status;
+  status.device_id = 1;
+  status.tracking = true;
+  status.camera_orientation = CameraOrientation::FixedInverted;
+  report<TrackingStatus>(status);
+  EXPECT_EQ(
+      layer->get_devices().at(0).to_json(),
+      R"({"id":1,"type":"TQ880","clients":1,"streaming":true,"serial_number":"S1", "device_firmware":"1.0"})");
+  EXPECT_EQ(layer->get_device_info(1).value().to_json(),
+            R"({"device_hardware":"TQ880","device_serial":"S1","device_firmware":"1.0","device_id":1})");
+  EXPECT_EQ(layer->get_device_status(1), CameraOrientation::FixedInverted);
+  EXPECT_FALSE(layer->get_device_info(2));
+  EXPECT_FALSE(layer->get_device_status(2));
+}
+
+TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
+  start(R"({"auto_exposure_enabled": 1, "low_power": {"a/b": 1}})");
+  plug({1, 2});
+  TrackingStatus status;
+  status.device_id = 1;
+  status.tracking_mode = TrackingMode::Desktop;
+  report<TrackingStatus>(status);
+  connect(1, true);
+  ask<PolicyFlagUpdate>(1, 2, 0, kNone);
+  subscribe(1, {"S2"});
+  core.takeRequests();
+
+  using Lines = std::vector<std::string>;
+  struct Case {
+    std::function<void(ClientLayer&)> change;
+    Lines requests;
+  };
+  const std::vector<Case> cases{
+      {[](auto& layer) { layer.set_images_allowed(true); }, {}},
+      {[](auto& layer) { layer.set_images_allowed(false); },
+       {"configure 1: images=false", "configure 2: images=false"}},
+      {[](auto& layer) { layer.set_images_allowed(true); }, {"configure 2: images=true"}},
+      {[](auto& layer) { layer.set_camera_orientation(1, CameraOrientation::FixedInverted); },
+       {"configure 1: fixed-inverted"}},
+      {[](auto& layer) { layer.set_camera_orientation(1, CameraOrientation::Automatic); }, {}},
+      {[](auto& layer) {
+         layer.set_image_mask(1, {1.5F, 0, 0, 0, 300});
+       },
+       {"configure 1: mask=1.5"}},
+      {[](auto& layer) {
+         layer.set_image_mask(3, {1, 0, 0, 0, 0});
+       },
+       {}},
+      {[](auto& layer) { layer.set_autoexposure_enabled(TrackingMode::Desktop, false); },
+       {"configure 1: exposure=false"}},
+      {[](auto& layer) { layer.set_isp_enabled(true); }, {}},
+      {[](auto& layer) { layer.set_isp_enabled(false); },
+       {"configure 1: isp=false", "configure 2: isp=false"}},
+      {[](auto& layer) { layer.set_frame_subtraction(true); },
+       {"configure 1: subtraction=true", "configure 2: subtraction=true"}},
+      {[](auto& layer) { layer.set_model_evaluation_paused(true); },
+       {"configure 1: paused=true", "configure 2: paused=true"}},
+      {[](auto& layer) { layer.set_paused(false); }, {"start 2"}},
+      {[](auto& layer) { layer.set_hand_scale_factor(1.25F); }, {}},
+  };
+  for (size_t i = 0; i < cases.size(); ++i) {
+    cases[i].change(*layer);
+    EXPECT_EQ(core.takeRequests(), cases[i].requests) << "case " << i;
+  }
+  for (const float factor : {0.0F, -1.0F, NAN, INFINITY}) EXPECT_FALSE(layer->set_hand_scale_factor(factor));
+  report<FramerateUpdate>(2, 90.0);
+
+  layer.reset();
+  EXPECT_EQ(readSettings().ToString(),
+            "{allow_images:true,allow_pause_resume:true,auto_exposure_desktop_enabled:false,"
+            "auto_exposure_hmd_enabled:false,auto_exposure_screentop_enabled:false,cameras:{"
+            "S1:{camera_orientation:fixed-inverted,grey_level:300,left_mask_fraction:0.000000,"
+            "lower_mask_fraction:1.500000,right_mask_fraction:0.000000,upper_mask_fraction:0.000000},"
+            "S2:{camera_orientation:fixed-normal,fps:90.000000,grey_level:0,left_mask_fraction:0.000000,"
+            "lower_mask_fraction:0.000000,right_mask_fraction:0.000000,upper_mask_fraction:0.000000}},"
+            "frame_subtraction:true,isp_enabled:false,low_power:{a/b:1},paused:false,scale_factor:1.250000}");
+}
+
+/// What makes no sense in a settings file reads as if it weren't there.
+TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
+  for (
+      const std::string settings :
+      {"", "{", "[1]", "5", R"({"cameras": [], "default_hints": "d", "mandatory_hints": {}, "own": 1})",
+       R"({"cameras": {"S1": 7}, "scale_factor": 0, "default_camera_orientation": "up", "own": 1})",
+       R"({"cameras": {"S1": {"camera_orientation": "up", "fps": "x"}}, "scale_factor": "nan", "own": 1})"}) {
+    SCOPED_TRACE(settings);
+    start(settings);
+    connect(1, false);
+    plug({1});
+    EXPECT_THAT(core.takeRequests(), IsSupersetOf({"configure 1: fixed-normal", "start 1", "hints 1: "}));
+    EXPECT_EQ(layer->hand_scale_factor(), 1);
+    layer->set_hand_scale_factor(2);
+    EXPECT_EQ(readSettings().contains("own"), settings.find("own") != std::string::npos);
+  }
+
+  start(R"({"default_camera_orientation": "fixed-inverted", "default_lower_mask_fraction": 0.25,
+            "cameras": {"S1": {"lower_mask_fraction": 1.5, "tracking_mode": "HMD", "fps": 90},
+                        "S2": {"camera_orientation": " fixed - inverted"}}})");
+  plug({1, 2, 3});
+  connect(1, true);
+  subscribe(1, {"S1", "S2", "S3"});
+  EXPECT_THAT(core.takeRequests(),
+              IsSupersetOf({"configure 1: Hmd fixed-normal",
+                            "configure 1: fixed-normal mask=1 images=false fps=90 markers=false",
+                            "configure 2: fixed-inverted mask=0 images=false markers=false",
+                            "configure 3: fixed-inverted mask=0.25 images=false markers=false"}));
+
+  layer.reset();
+  std::filesystem::remove(settingsFile());
+  std::filesystem::create_directory(settingsFile());  // can't be read or written
+  layer.emplace(core);
+  layer->set_paused(true);
+  EXPECT_TRUE(layer->is_paused());
+}
+
+TEST(ClientLayer, SavesBeforeItAnswers) {
+  const test::UserFolder folder;
+  const auto crash = [] {
+    FakeCoreLayer core;
+    ClientLayer layer(core);
+    layer.set_paused(true);
+    raise(SIGKILL);
+  };
+  EXPECT_EXIT(crash(), testing::KilledBySignal(SIGKILL), "");
+  EXPECT_TRUE(readSettings().getOr("paused", false));
+}
+
+TEST(ClientLayer, GivesUpAtTheThirdError) {
+  struct : ICoreLayer {
+    std::shared_ptr<const CoreEventOut> PopOutputEvent(std::chrono::milliseconds) override {
+      ++errors;
+      throw std::runtime_error("broken");
+    }
+    void PushInputEvent(std::shared_ptr<const CoreEventIn>) override {}
+    std::atomic<int> errors = 0;
+  } core;
+  const test::UserFolder folder;
+  ClientLayer layer(core);
+  layer.start();
+  while (!layer.hasFailed()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  EXPECT_EQ(core.errors, 3);
+}
+
+}  // namespace
+}  // namespace vesk
