@@ -123,7 +123,7 @@ class CoreLayer final : public ICoreLayer,
   void handleEvents();
   void fetchFirstDevices();
   void updateRunners();
-  /// True when one of the devices has another runner's place: clients must see that one leave first.
+  /// True when a device has come back as another object: clients must first see it leave.
   bool removeRunners(const Devices& devices);
   /// Answers the new ones, not yet started.
   Runners createRunners(const Devices& devices);
