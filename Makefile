@@ -4,7 +4,11 @@
 BUILD ?= build
 JOBS ?= $(shell nproc)
 
-.PHONY: deps build test bench clean
+.PHONY: run deps configure build test bench clean
+
+run: configure
+	cmake --build $(BUILD) -j $(JOBS) --target VeskSvc hands
+	@tools/run $(BUILD)
 
 deps:
 	@missing=$$(dpkg-query -W -f='$${Package} $${db:Status-Status}\n' $$(cat packages.txt) 2>/dev/null | \
@@ -15,8 +19,10 @@ deps:
 	  $$sudo env DEBIAN_FRONTEND=noninteractive apt-get install -q -y --no-install-recommends $$missing; \
 	fi
 
-build: deps
+configure: deps
 	@cmake -S . -B $(BUILD) -G Ninja $(CMAKE_FLAGS) > /dev/null
+
+build: configure
 	cmake --build $(BUILD) -j $(JOBS) $(if $(ONLY),--target tests/$(ONLY)/all)
 
 test: build

@@ -72,14 +72,14 @@ void TwoHands(benchmark::State& state) {
     envelope.mutable_event()->set_type(vesk::Message::Event::Frame);
     vesk::VeskCProtobuf::TrackingEvent_ToPB(envelope.mutable_event()->mutable_frame(), 1, 1, 1, 2, 90, 90,
                                             hands);
-    return vesk::SendEnvelope(client, envelope, 2000ms);
+    return vesk::SendEnvelope(client, envelope);
   });
 }
 BENCHMARK(TwoHands)->Iterations(1200)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void Image(benchmark::State& state) {
   const DataBuffer image(400000);
-  sendToClients(state, [&](Connection& client) { return client.sendTimed(2, image, 2000ms); });
+  sendToClients(state, [&](Connection& client) { return client.send(2, image); });
 }
 BENCHMARK(Image)->Iterations(1200)->UseManualTime()->Unit(benchmark::kMillisecond);
 

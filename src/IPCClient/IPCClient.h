@@ -37,14 +37,16 @@ class IPCEndPoint {
   virtual bool Disconnect() = 0;
   virtual bool IsClosed() const = 0;
 
-  /// Waits for a message and describes it; it stays in the queue. `None` when the time is up.
-  virtual MessageInfo WaitForMessage(std::chrono::milliseconds timeout) = 0;
+  /// Waits for a message and describes it; it stays in the queue. `None` when the time is up, or when the
+  /// connection has ended and everything has been read.
+  virtual MessageInfo WaitForMessage(std::chrono::steady_clock::time_point deadline) = 0;
   /// Removes the oldest message and copies it if it fits; returns the number of bytes copied.
   virtual std::uint32_t ReadMessage(std::uint8_t* buffer, std::uint32_t capacity) = 0;
   /// Removes the oldest message and hands it over; leaves `message` alone when there is none.
   virtual void ReadMessageToVector(std::vector<std::uint8_t>& message) = 0;
-  /// Lets a reader that has fallen behind skip the whole images at the head of the queue.
-  virtual void DropStaleMessages() = 0;
+  /// Lets a reader that has fallen behind skip the whole images at the head of the queue. True when old
+  /// envelopes between them were lost too.
+  virtual bool DropStaleMessages() = 0;
 };
 
 /// Reaches the service at one address, on an io thread of its own. Always owned by a shared pointer; one
@@ -56,11 +58,12 @@ class IPCClient {
 
   virtual ~IPCClient() = default;
 
-  /// Keeps trying to connect until it works or the client is disconnected. May be called as often as wanted,
-  /// and has to be after the connection was lost. Returns `IsConnected`.
+  /// Keeps trying to connect until it works or the client is disconnected. Once is enough, unless it throws.
+  /// When the connection was lost, make a new client: its end point still holds what the old one received.
+  /// Returns `IsConnected`.
   virtual bool Connect() = 0;
-  /// Closes the connection and ends the io thread; false when there was never an attempt. Waits for a callback
-  /// that is running, so don't hold a lock that the callback takes.
+  /// Closes the connection and ends the io thread; false when there was never an attempt. Waits for a
+  /// callback that is running, so don't hold a lock that the callback takes.
   virtual bool Disconnect() = 0;
   /// True while connected; over TCP also during an attempt.
   virtual bool IsConnected() const = 0;

@@ -4,7 +4,6 @@
 #include <stdexcept>
 
 #include "Metrics/Clock.h"
-#include "transport/AsioContext.h"
 #include "transport/Envelope.h"
 
 namespace vesk::glue {
@@ -48,10 +47,15 @@ void IPCEndPointImpl::onMessage(const std::shared_ptr<ykt::net::Connection>& /*c
   arrived_.notify_one();
 }
 
-MessageInfo IPCEndPointImpl::WaitForMessage(std::chrono::milliseconds timeout) {
+MessageInfo IPCEndPointImpl::WaitForMessage(std::chrono::steady_clock::time_point deadline) {
   std::unique_lock lock(mutex_);
-  arrived_.wait_until(lock, ykt::net::deadlineAfter(timeout), [this] { return !queue_.empty(); });
+  arrived_.wait_until(lock, deadline, [this] { return !queue_.empty() || IsClosed(); });
   return queue_.empty() ? MessageInfo() : queue_.front().info;
+}
+
+void IPCEndPointImpl::WakeReader() {
+  { std::lock_guard lock(mutex_); }  // a reader that has just looked must be waiting by now
+  arrived_.notify_one();
 }
 
 std::uint32_t IPCEndPointImpl::ReadMessage(std::uint8_t* buffer, std::uint32_t capacity) {
@@ -74,7 +78,7 @@ std::vector<std::uint8_t> IPCEndPointImpl::takeOldest() {
   return payload;
 }
 
-void IPCEndPointImpl::DropStaleMessages() {
+bool IPCEndPointImpl::DropStaleMessages() {
   std::lock_guard lock(mutex_);
   const std::int64_t now = GetNowMicroseconds();
   const auto fresh = std::find_if(queue_.begin(), queue_.end(), [&](const QueuedMessage& message) {
@@ -82,8 +86,12 @@ void IPCEndPointImpl::DropStaleMessages() {
   });
   // What is left must begin with a whole image or message.
   auto stale = fresh - queue_.begin();
-  if (stale <= 1 || !std::prev(fresh)->info.last) return;
+  if (stale <= 1 || !std::prev(fresh)->info.last) return false;
+  const bool envelopes = std::any_of(queue_.begin(), fresh, [](const QueuedMessage& message) {
+    return message.info.kind == MessageInfo::Envelope;
+  });
   while (stale-- > 0) takeOldest();
+  return envelopes;
 }
 
 }  // namespace vesk::glue

@@ -21,10 +21,13 @@ class IPCEndPointImpl final : public IPCEndPoint, public ykt::net::MessageObserv
   bool Disconnect() override;
   bool IsClosed() const override { return !connection_->isConnected(); }
 
-  MessageInfo WaitForMessage(std::chrono::milliseconds timeout) override;
+  MessageInfo WaitForMessage(std::chrono::steady_clock::time_point deadline) override;
   std::uint32_t ReadMessage(std::uint8_t* buffer, std::uint32_t capacity) override;
   void ReadMessageToVector(std::vector<std::uint8_t>& message) override;
-  void DropStaleMessages() override;
+  bool DropStaleMessages() override;
+
+  /// The connection has ended: nobody needs to wait any more.
+  void WakeReader();
 
   void onMessage(const std::shared_ptr<ykt::net::Connection>& connection, std::uint16_t type,
                  ykt::net::ByteView payload) override;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <stdexcept>
 #include <string>
 
 #include "IPCClient/TransportIPCClient.h"
@@ -18,7 +19,8 @@ class NetIPCClient final : public TransportIPCClient<ykt::net::TCPAsioConnection
   /// Looks the address up first, until that has worked once. Throws when the look-up fails.
   bool Connect() override {
     if (!resolved_) resolved_ = ykt::net::resolveTcpEndpoint(context_, address_, port_);
-    return resolved_ && TransportIPCClient::Connect();
+    if (!resolved_) throw std::runtime_error("No address found for " + address_);
+    return TransportIPCClient::Connect();
   }
 
  private:

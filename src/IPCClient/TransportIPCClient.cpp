@@ -1,6 +1,6 @@
 #include "IPCClient/TransportIPCClient.h"
 
-#include <chrono>
+#include <algorithm>
 #include <utility>
 
 #include "transport/Envelope.h"
@@ -8,7 +8,6 @@
 namespace vesk::glue {
 namespace {
 
-constexpr std::chrono::milliseconds kRetryDelay{5};
 constexpr TransportMessageType kMessageTypes[] = {TransportMessageType::Envelope, TransportMessageType::Part,
                                                   TransportMessageType::LastPart};
 
@@ -35,6 +34,7 @@ bool TransportIPCClient<ConnectionType>::Disconnect() {
   const bool everTried = context_->run([this] {
     connection_->removeConnectStatusListener(this);
     connection_->close();
+    if (endpoint_) endpoint_->WakeReader();
     for (const auto type : kMessageTypes)
       connection_->removeMessageObserver(static_cast<std::uint16_t>(type), endpoint_.get());
     endpoint_.reset();
@@ -57,6 +57,7 @@ template <class ConnectionType>
 void TransportIPCClient<ConnectionType>::onConnected(
     const std::shared_ptr<ykt::net::Connection>& /*connection*/) {
   attempting_ = false;
+  pause_ = kShortestPause;
   std::unique_lock lock(callbackMutex_);
   const ConnectCallback callback = callback_;
   lock.unlock();
@@ -66,11 +67,18 @@ void TransportIPCClient<ConnectionType>::onConnected(
 template <class ConnectionType>
 void TransportIPCClient<ConnectionType>::onConnectFailed(
     const std::shared_ptr<ykt::net::Connection>& /*connection*/) {
-  retry_.expires_after(kRetryDelay);
+  retry_.expires_after(pause_);
+  pause_ = std::min(2 * pause_, kLongestPause);  // an application may run for days without the service
   retry_.async_wait([self = this->weak_from_this()](const asio::error_code& cancelled) {
     const auto client = self.lock();
     if (!cancelled && client && client->attempting_) client->attempting_ = client->StartAttempt();
   });
+}
+
+template <class ConnectionType>
+void TransportIPCClient<ConnectionType>::onDisconnected(
+    const std::weak_ptr<ykt::net::Connection>& /*connection*/) {
+  endpoint_->WakeReader();
 }
 
 template class TransportIPCClient<ykt::net::LocalAsioConnection>;

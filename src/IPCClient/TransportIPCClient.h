@@ -1,6 +1,7 @@
 #pragma once
 
 #include <asio/steady_timer.hpp>
+#include <chrono>
 #include <memory>
 #include <mutex>
 
@@ -29,14 +30,18 @@ class TransportIPCClient : public IPCClient,
   const std::shared_ptr<ConnectionType> connection_ = std::make_shared<ConnectionType>(context_);
 
  private:
+  static constexpr std::chrono::milliseconds kShortestPause{5}, kLongestPause{40};
+
   void onConnected(const std::shared_ptr<ykt::net::Connection>& connection) final;
   void onConnectFailed(const std::shared_ptr<ykt::net::Connection>& connection) final;
+  void onDisconnected(const std::weak_ptr<ykt::net::Connection>& connection) final;
 
   // Touched on the io thread only.
   std::shared_ptr<IPCEndPointImpl> endpoint_;  // from the first attempt until the client is disconnected
   bool everTried_ = false;
   bool attempting_ = false;
   asio::steady_timer retry_{context_->ioContext()};
+  std::chrono::milliseconds pause_ = kShortestPause;  // before the next attempt
 
   std::mutex callbackMutex_;  // guards `callback_`
   ConnectCallback callback_;

@@ -13,7 +13,4 @@ inline std::int64_t GetNowMicroseconds() {
       .count();
 }
 
-/// The same reading under the name by which applications know it.
-inline std::int64_t VeskGetNow() noexcept { return GetNowMicroseconds(); }
-
 }  // namespace vesk

@@ -1,5 +1,6 @@
 #include "transport/AsioConnection.h"
 
+#include <algorithm>
 #include <asio/read.hpp>
 #include <asio/write.hpp>
 #include <stdexcept>
@@ -18,16 +19,16 @@ constexpr std::size_t kMaxQueued = Connection::kMaxPayload + sizeof(FrameHeader)
 
 template <class Stream>
 AsioConnection<Stream>::AsioConnection(std::shared_ptr<AsioContext> context)
-    : context_(std::move(context)), stream_(context_->ioContext()) {}
+    : context_(std::move(context)), stream_(std::make_shared<Stream>(makeStream())) {}
 
 template <class Stream>
 AsioConnection<Stream>::AsioConnection(std::shared_ptr<AsioContext> context, Stream stream)
-    : context_(std::move(context)), stream_(std::move(stream)) {
+    : context_(std::move(context)), stream_(std::make_shared<Stream>(std::move(stream))) {
   asio::error_code error;
   vesk::platform::CloseOnExec closeOnExec;
-  stream_.io_control(closeOnExec, error);
+  stream_->io_control(closeOnExec, error);
   if (!error) adoptStream(error);
-  if (error) stream_.close(error);  // the client has gone already
+  if (error) stream_->close(error);  // the client has gone already
 }
 
 template <class Stream>
@@ -37,13 +38,11 @@ AsioConnection<Stream>::~AsioConnection() {
 
 template <class Stream>
 void AsioConnection<Stream>::openStream(const Protocol& protocol, asio::error_code& error) {
-  std::lock_guard lock(writeMutex_);
-  ++session_;
-  state_ = State::Connecting;
-  stream_.close(error);
-  stream_.open(protocol, error);
+  Stream stream = makeStream();
+  stream.open(protocol, error);
   vesk::platform::CloseOnExec closeOnExec;
-  if (!error) stream_.io_control(closeOnExec, error);
+  if (!error) stream.io_control(closeOnExec, error);
+  takeStream(std::move(stream));
 }
 
 template <class Stream>
@@ -51,7 +50,7 @@ void AsioConnection<Stream>::takeStream(Stream stream) {
   std::lock_guard lock(writeMutex_);
   ++session_;
   state_ = State::Connecting;
-  stream_ = std::move(stream);
+  stream_ = std::make_shared<Stream>(std::move(stream));
 }
 
 template <class Stream>
@@ -65,11 +64,11 @@ void AsioConnection<Stream>::handleConnect(asio::error_code error) {
 template <class Stream>
 void AsioConnection<Stream>::adoptStream(asio::error_code& error) {
   if constexpr (std::is_same_v<Protocol, asio::ip::tcp>)
-    stream_.set_option(asio::ip::tcp::no_delay(true), error);
+    stream_->set_option(asio::ip::tcp::no_delay(true), error);
   if (error) return;
   // Also the test whether the peer is there: a local server with too many waiting clients refuses silently.
-  const auto peer = stream_.remote_endpoint(error);
-  if (!error) stream_.non_blocking(true, error);
+  const auto peer = stream_->remote_endpoint(error);
+  if (!error) stream_->non_blocking(true, error);
   if (error) return;
 
   std::lock_guard lock(peerMutex_);
@@ -102,14 +101,16 @@ void AsioConnection<Stream>::closeStream() {
     ++session_;
     state_ = State::Closed;
     asio::error_code ignored;
-    stream_.close(ignored);
+    stream_->close(ignored);
   }
   {
     std::lock_guard lock(peerMutex_);
     peer_.reset();
   }
   writing_ = false;
+  waitingSince_ = Clock::time_point::max();
   for (const Write& write : std::exchange(writes_, {})) complete(write, false);
+  context_->signal([] {});  // whoever waits for a frame in hand sees that its session has ended
 }
 
 template <class Stream>
@@ -119,11 +120,16 @@ void AsioConnection<Stream>::notifyConnected() {
 }
 
 template <class Stream>
+std::chrono::nanoseconds AsioConnection<Stream>::sendDelay() const {
+  return std::max(Clock::now() - waitingSince_.load(), Clock::duration::zero());
+}
+
+template <class Stream>
 void AsioConnection<Stream>::startRead(FrameBuffer buffer, std::size_t least) {
   if (state_ != State::Connected) return;
   const auto space = asio::buffer(buffer.free(), buffer.freeSize());
-  asio::async_read(stream_, space, asio::transfer_at_least(least),
-                   [self = self(), session = session_.load(), buffer = std::move(buffer)](
+  asio::async_read(*stream_, space, asio::transfer_at_least(least),
+                   [self = self(), stream = stream_, session = session_.load(), buffer = std::move(buffer)](
                        const asio::error_code& error, std::size_t bytesRead) mutable {
                      if (session != self->session_) return;
                      if (error) return self->drop(session);
@@ -141,7 +147,7 @@ bool AsioConnection<Stream>::implSendAsync(const FrameHeader& header, ByteView p
 
 template <class Stream>
 bool AsioConnection<Stream>::implSendSync(const FrameHeader& header, ByteView payload) {
-  return sendAndWait("implSendSync", header, payload, std::chrono::steady_clock::time_point::max());
+  return sendAndWait("implSendSync", header, payload, Clock::time_point::max());
 }
 
 template <class Stream>
@@ -152,7 +158,7 @@ bool AsioConnection<Stream>::implSendTimed(const FrameHeader& header, ByteView p
 
 template <class Stream>
 bool AsioConnection<Stream>::sendAndWait(const char* operation, const FrameHeader& header, ByteView payload,
-                                         std::chrono::steady_clock::time_point deadline) {
+                                         Clock::time_point deadline) {
   if (state_ != State::Connected) return false;
   if (context_->isIoThread())
     throw std::runtime_error(std::string(operation) + " cannot be called from ASIO thread");
@@ -163,7 +169,12 @@ bool AsioConnection<Stream>::sendAndWait(const char* operation, const FrameHeade
     context->signal([&] { *outcome = written; });
   };
   if (!write(session, {buildFrame(header, payload), std::move(completed)})) return false;
-  if (context_->waitUntil(deadline, [&] { return outcome->has_value(); })) return **outcome;
+  std::optional<bool> written;
+  const bool ended = context_->waitUntil(deadline, [&] {
+    written = *outcome;
+    return written.has_value() || session != session_;
+  });
+  if (ended) return written.value_or(false);
 
   post([connection = weak_from_this(), session] {
     if (const auto late = connection.lock()) static_cast<AsioConnection&>(*late).drop(session);
@@ -182,9 +193,10 @@ void AsioConnection<Stream>::implSendRequest(const FrameHeader& header, ByteView
 template <class Stream>
 bool AsioConnection<Stream>::write(std::uint64_t session, Write write) {
   std::unique_lock lock(writeMutex_);
-  if (queuedBytes_ == 0 && session == session_ && state_ == State::Connected) {
+  if (session != session_ || state_ != State::Connected) return false;
+  if (queuedBytes_ == 0) {
     asio::error_code fullOrBroken;  // the queue will tell which
-    write.sent = stream_.send(asio::buffer(write.frame.data(), write.frame.size()), 0, fullOrBroken);
+    write.sent = stream_->send(asio::buffer(write.frame.data(), write.frame.size()), 0, fullOrBroken);
     if (write.sent == write.frame.size()) {
       lock.unlock();
       if (write.completed) write.completed(true);
@@ -204,7 +216,7 @@ bool AsioConnection<Stream>::write(std::uint64_t session, Write write) {
 
   queuedBytes_ -= size;
   asio::error_code ignored;
-  if (begun) stream_.shutdown(Stream::shutdown_both, ignored);  // nothing may follow half a frame
+  if (begun) stream_->shutdown(Stream::shutdown_both, ignored);  // nothing may follow half a frame
   return false;
 }
 
@@ -218,13 +230,14 @@ void AsioConnection<Stream>::startWrite(std::uint64_t session, Write write) {
 template <class Stream>
 void AsioConnection<Stream>::writeNext() {
   writing_ = !writes_.empty();
+  waitingSince_ = writing_ ? writes_.front().since : Clock::time_point::max();
   if (!writing_) return;
 
   Write write = std::move(writes_.front());
   writes_.pop_front();
   const auto bytes = asio::buffer(write.frame.data(), write.frame.size()) + write.sent;
-  asio::async_write(stream_, bytes,
-                    [self = self(), session = session_.load(), write = std::move(write)](
+  asio::async_write(*stream_, bytes,
+                    [self = self(), stream = stream_, session = session_.load(), write = std::move(write)](
                         const asio::error_code& error, std::size_t /*bytesWritten*/) {
                       self->complete(write, !error);
                       if (session != self->session_) return;

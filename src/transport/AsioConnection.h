@@ -32,6 +32,7 @@ class AsioConnection : public Connection {
   void close() override;
   /// Tells the listeners, then starts reading.
   void notifyConnected() override;
+  std::chrono::nanoseconds sendDelay() const override;
 
  protected:
   explicit AsioConnection(std::shared_ptr<AsioContext> context);
@@ -44,7 +45,7 @@ class AsioConnection : public Connection {
   void takeStream(Stream stream);
   Stream makeStream() const { return Stream(context_->ioContext()); }
   void handleConnect(asio::error_code error);
-  Stream& stream() { return stream_; }
+  Stream& stream() { return *stream_; }
 
   /// Runs the body of a completion. An exception ends the connection and is logged by the io thread.
   template <class Body>
@@ -68,12 +69,15 @@ class AsioConnection : public Connection {
   void runOnIoThread(const std::function<void()>& task) override { context_->run(task); }
 
  private:
+  using Clock = std::chrono::steady_clock;
+
   enum class State { Closed, Connecting, Connected };
 
   struct Write {
     FrameBuffer frame;
     std::function<void(bool written)> completed;  // may be empty
     std::size_t sent = 0;                         // bytes of the frame that have left already
+    Clock::time_point since = Clock::now();
   };
 
   std::shared_ptr<AsioConnection> self() {
@@ -81,7 +85,7 @@ class AsioConnection : public Connection {
   }
 
   bool sendAndWait(const char* operation, const FrameHeader& header, ByteView payload,
-                   std::chrono::steady_clock::time_point deadline);
+                   Clock::time_point deadline);
   bool write(std::uint64_t session, Write write);
 
   // Io thread.
@@ -96,13 +100,15 @@ class AsioConnection : public Connection {
   const std::shared_ptr<AsioContext> context_;
   std::atomic<State> state_{State::Closed};  // written on the io thread
   std::atomic<std::size_t> queuedBytes_{0};  // of the frames that have not left whole
+  std::atomic<Clock::time_point> waitingSince_{Clock::time_point::max()};  // the first of them
 
   /// Held while a frame is written or queued, so that all leave whole and in order, and while the stream
   /// opens or closes. No call under it blocks.
   std::mutex writeMutex_;
 
-  // Touched on the io thread only, but for writing.
-  Stream stream_;
+  // Touched on the io thread only, but for writing. Each time the connection comes up, it has a new stream,
+  // and operations hold the one they began with: what is left of them can't reach its successor.
+  std::shared_ptr<Stream> stream_;
   std::deque<Write> writes_;
   bool writing_ = false;
 

@@ -71,6 +71,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   /// The peer, for people.
   virtual std::string describe() const = 0;
   virtual const char* typeName() const = 0;
+  /// How long the oldest message that hasn't left whole has been waiting; zero when there is none.
+  virtual std::chrono::nanoseconds sendDelay() const { return {}; }
 
   /// Sends a message without waiting for it to be written; false when not connected.
   bool send(std::uint16_t type, ByteView payload, std::uint8_t requestId = 0);

@@ -4,11 +4,10 @@
 
 namespace vesk {
 
-bool SendEnvelope(ykt::net::Connection& connection, const google::protobuf::MessageLite& envelope,
-                  std::chrono::milliseconds timeout) {
+bool SendEnvelope(ykt::net::Connection& connection, const google::protobuf::MessageLite& envelope) {
   std::string bytes;
   return envelope.SerializeToString(&bytes) &&
-         connection.sendTimed(static_cast<std::uint16_t>(TransportMessageType::Envelope), bytes, timeout);
+         connection.send(static_cast<std::uint16_t>(TransportMessageType::Envelope), bytes);
 }
 
 }  // namespace vesk

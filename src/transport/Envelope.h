@@ -2,7 +2,6 @@
 
 #include <google/protobuf/message_lite.h>
 
-#include <chrono>
 #include <cstdint>
 
 #include "transport/Connection.h"
@@ -16,8 +15,7 @@ enum class TransportMessageType : std::uint16_t {
   LastPart = 4,
 };
 
-/// Sends a wire message whole, as the payload of one transport message. Otherwise as `Connection::sendTimed`.
-bool SendEnvelope(ykt::net::Connection& connection, const google::protobuf::MessageLite& envelope,
-                  std::chrono::milliseconds timeout);
+/// Sends a wire message whole, as the payload of one transport message. Otherwise as `Connection::send`.
+bool SendEnvelope(ykt::net::Connection& connection, const google::protobuf::MessageLite& envelope);
 
 }  // namespace vesk

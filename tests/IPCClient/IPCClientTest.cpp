@@ -17,6 +17,7 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 using ykt::net::Connection;
+using Clock = std::chrono::steady_clock;
 
 /// Stands in for the transport: counts what is sent and delivers what it is told to.
 struct FakeConnection : Connection {
@@ -37,8 +38,8 @@ struct FakeConnection : Connection {
 TEST(IPCEndPoint, QueuesMessagesUntilTheyAreRead) {
   const auto connection = std::make_shared<FakeConnection>();
   IPCEndPointImpl endpoint({}, connection);
-  EXPECT_EQ(endpoint.WaitForMessage(0ms).kind, MessageInfo::None);
-  EXPECT_EQ(endpoint.WaitForMessage(20ms).kind, MessageInfo::None);
+  EXPECT_EQ(endpoint.WaitForMessage({}).kind, MessageInfo::None);
+  EXPECT_EQ(endpoint.WaitForMessage(Clock::now() + 20ms).kind, MessageInfo::None);
 
   endpoint.onMessage(connection, 1, std::string("envelope"));
   endpoint.onMessage(connection, 2, std::string("part"));
@@ -48,14 +49,14 @@ TEST(IPCEndPoint, QueuesMessagesUntilTheyAreRead) {
     endpoint.onMessage(connection, 1, std::string("late"));
   });
 
-  for (int twice = 0; twice < 2; ++twice) EXPECT_EQ(endpoint.WaitForMessage(0ms).size, 8u);
+  for (int twice = 0; twice < 2; ++twice) EXPECT_EQ(endpoint.WaitForMessage({}).size, 8u);
   std::uint8_t buffer[8];
   EXPECT_EQ(endpoint.ReadMessage(buffer, 7), 0u) << "does not fit and is gone";
-  EXPECT_EQ(endpoint.WaitForMessage(0ms).kind, MessageInfo::Part);
+  EXPECT_EQ(endpoint.WaitForMessage({}).kind, MessageInfo::Part);
   EXPECT_EQ(endpoint.ReadMessage(buffer, 8), 4u);
-  EXPECT_TRUE(endpoint.WaitForMessage(0ms).last);
+  EXPECT_TRUE(endpoint.WaitForMessage({}).last);
   EXPECT_EQ(endpoint.ReadMessage(nullptr, 0), 0u);
-  EXPECT_EQ(endpoint.WaitForMessage(std::chrono::milliseconds::max()).size, 4u);
+  EXPECT_EQ(endpoint.WaitForMessage(Clock::time_point::max()).size, 4u);
   std::vector<std::uint8_t> message{'x'};
   endpoint.ReadMessageToVector(message);
   EXPECT_THAT(message, ElementsAre('l', 'a', 't', 'e'));
@@ -78,9 +79,9 @@ TEST(IPCEndPoint, SkipsWholeImagesOfABacklog) {
   for (const auto& [types, left] : cases) {
     IPCEndPointImpl endpoint({}, std::make_shared<FakeConnection>());
     for (const auto type : types) endpoint.onMessage(nullptr, type, {});
-    endpoint.DropStaleMessages();
+    EXPECT_FALSE(endpoint.DropStaleMessages()) << "no envelope is that old";
     std::size_t count = 0;
-    for (; endpoint.WaitForMessage(0ms).kind != MessageInfo::None; ++count) endpoint.ReadMessage(nullptr, 0);
+    for (; endpoint.WaitForMessage({}).kind != MessageInfo::None; ++count) endpoint.ReadMessage(nullptr, 0);
     EXPECT_EQ(count, left) << testing::PrintToString(types);
   }
 }
@@ -135,7 +136,7 @@ class IPCClients : public testing::TestWithParam<const char*> {
       if (!client->IsConnected()) client->Connect();
       std::this_thread::sleep_for(2ms);
       std::lock_guard lock(mutex);
-      if (!endpoint || endpoint->WaitForMessage(0ms).kind == MessageInfo::None) continue;
+      if (!endpoint || endpoint->WaitForMessage({}).kind == MessageInfo::None) continue;
       std::vector<std::uint8_t> message;
       endpoint->ReadMessageToVector(message);
       return {message.begin(), message.end()};

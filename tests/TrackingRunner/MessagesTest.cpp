@@ -74,8 +74,7 @@ TEST_F(TrackingRunnerTest, AnIdleRunnerAppliesEachMessageAtOnce) {
 TEST_F(TrackingRunnerTest, RunsSeveralModelsSideBySide) {
   start();
   const std::vector<MultiModelEntry> entries{{21, 7, "own", {}}, {22, 7, "own", {}}};
-  resources->own_models = {modelNamed("subtracts", 1, true),
-                           modelNamed("larger", 1, false, 16)};
+  resources->own_models = {modelNamed("subtracts", 1, true), modelNamed("larger", 1, false, 16)};
   EXPECT_EQ(errorOf([&] { runner->enableMultiModel(entries); }),
             "Couldn't enable multi-model: Model own incompatible");
   resources->own_models.clear();

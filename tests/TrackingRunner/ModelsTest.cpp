@@ -76,15 +76,16 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   start();
   track();
   EXPECT_TRUE(diary.has("attributes 90"));
-  EXPECT_FALSE(runner->setFramerate(500));
-  EXPECT_TRUE(runner->setFramerate(60));
-  EXPECT_TRUE(diary.has("fps 60"));
-  std::this_thread::sleep_for(10ms);  // until the runner has heard that it was accepted
+  push<FramerateMessage>(60.0);
   push<ReloadMessage>(true);
   EXPECT_TRUE(diary.has("attributes 60"));
   diary.clear();
   reload(std::nullopt, std::vector<std::string>{"fast_hand_motion"}, std::nullopt);
   EXPECT_TRUE(diary.has("attributes 90")) << "a hint weighs more";
+
+  EXPECT_FALSE(runner->setFramerate(500));
+  EXPECT_TRUE(runner->setFramerate(45));
+  EXPECT_TRUE(diary.has("fps 45"));
 }
 
 }  // namespace

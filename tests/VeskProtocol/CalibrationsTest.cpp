@@ -6,6 +6,7 @@
 #include "Calibration/KbRad4.h"
 #include "Calibration/VeskCalibration.h"
 #include "VeskProtocol/Calibrations.h"
+#include "VeskProtocol/FlatbufferConversions.h"
 
 namespace vesk::VeskCProtobuf {
 namespace {
@@ -74,6 +75,37 @@ TEST(Calibrations, ThatMakeNoSenseAreLeftOut) {
       EXPECT_EQ(CalibEvent_FromPB(kWidth, kHeight, message), nullptr) << type << " " << data;
     }
   }
+}
+
+/// What a client builds from the calibration of an image message, whose data may have been cut on the way.
+std::shared_ptr<Calibration> throughImages(CalibrationBlob blob, std::size_t lost = 0) {
+  for (auto* data : {&blob.data, &blob.camera_data[0], &blob.camera_data[1]})
+    data->resize(data->size() - std::min(lost, data->size()));
+
+  std::array<flatbuffers::FlatBufferBuilder, 2> builders;
+  std::array<const FlatBuffers::CalibrationGen2*, 2> images;
+  for (int camera = 0; camera < 2; ++camera) {
+    builders[camera].Finish(calib_to_fb(builders[camera], blob, camera, kWidth, kHeight));
+    images[camera] = flatbuffers::GetRoot<FlatBuffers::CalibrationGen2>(builders[camera].GetBufferPointer());
+  }
+  return calib_from_fb(images);
+}
+
+TEST(Calibrations, TravelWithImages) {
+  for (const auto& [sent, _] : everyModel()) {
+    const CalibrationBlob blob = sent->to_blob();
+    const auto received = throughImages(blob);
+    if (sent->get_type() == CalibrationType::ForwardDistortionGrid) {
+      EXPECT_EQ(received, nullptr) << "clients can't read it";
+      continue;
+    }
+    ASSERT_TRUE(received) << sent->get_type_name();
+    EXPECT_EQ(received->get_type(), sent->get_type());
+    EXPECT_EQ(received->as_vector(), sent->as_vector());
+    for (const std::size_t lost : {10, 1000})
+      EXPECT_EQ(throughImages(blob, lost), nullptr) << sent->get_type_name() << " without " << lost;
+  }
+  EXPECT_EQ(calib_from_fb({nullptr, nullptr}), nullptr);
 }
 
 }  // namespace

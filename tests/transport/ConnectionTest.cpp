@@ -193,7 +193,7 @@ TEST(Connection, CarriesALongEnvelopeInOneMessage) {
   service.diary.client(0)->removeMessageObserver(1, &service.diary);
   vesk::Message::LogMessage envelope;
   envelope.set_text(std::string(100000, 'x'));
-  EXPECT_TRUE(vesk::SendEnvelope(*client, envelope, 20s));
+  EXPECT_TRUE(vesk::SendEnvelope(*client, envelope));
   EXPECT_EQ(parser.length.get_future().get(), 100000u);
 }
 
@@ -223,6 +223,40 @@ TEST(Connection, GivesUpOnAPeerThatDoesNotRead) {
     EXPECT_LT(sent, 1.1 * 64 * 1024 * 1024 / memory);
     EXPECT_EQ(service.diary.first(++entries).back(), "lost");
   }
+}
+
+TEST(Connection, TellsHowLongItsPeerHasNotRead) {
+  Service service;
+  RawClient client(service);
+  service.diary.first(1);
+  const auto connection = service.diary.client(0);
+  EXPECT_TRUE(connection->send(1, std::string("short")));
+  EXPECT_EQ(connection->sendDelay(), 0ns);
+
+  const DataBuffer image(4000000);
+  EXPECT_TRUE(connection->send(1, image));
+  std::this_thread::sleep_for(200ms);
+  EXPECT_TRUE(connection->send(1, image));
+  EXPECT_GE(connection->sendDelay(), 200ms);
+  client.read(image.size() + 1000);
+  while (connection->sendDelay() >= 200ms) std::this_thread::yield();  // the second is younger
+  client.read(image.size() - 1000);
+  while (connection->sendDelay() > 0ns) std::this_thread::yield();
+}
+
+TEST(Connection, LetsNobodyWaitForAPeerThatHasLeft) {
+  Service service;
+  RawClient client(service);
+  service.diary.first(1);
+  service.diary.client(0)->setDispatchedObserver(1, &service.diary);
+  service.diary.react = [](const auto& connection) {
+    while (connection->sendSync(1, DataBuffer(4000000))) continue;
+  };
+  client.write(frame(1, "go"));
+  service.diary.first(2);
+  std::this_thread::sleep_for(100ms);  // until the worker waits
+  client.socket.shutdown(asio::socket_base::shutdown_send);
+  EXPECT_THAT(service.diary.first(3), ElementsAre("client", "1:go", "lost"));
 }
 
 TEST(Connection, RefusesToWaitOnTheIoThread) {
@@ -293,6 +327,34 @@ TEST(Connection, ConnectsAgainWithItsRegistrations) {
   EXPECT_THAT(clientDiary.first(10),
               ElementsAre("failed", "connected", "1:hello", "disconnected", "connected", "1:hello",
                           "disconnected", "connected", "1:hello", "disconnected"));
+}
+
+TEST(Connection, LeavesNothingOfAStreamToTheNext) {
+  SocketDirectory directory;
+  std::filesystem::create_directories(directory.path);
+  asio::io_context io;
+  asio::local::stream_protocol::acceptor service(io, (directory.path / "service").string());
+  const auto context = startedContext();
+  const auto client = std::make_shared<LocalAsioConnection>(context);
+  Diary diary;
+  client->addMessageObserver(1, &diary);
+  diary.react = [&, first = true](const auto&) mutable {
+    if (!std::exchange(first, false)) return;
+    context->post([&] {  // between two parts of the message that is arriving
+      client->close();
+      client->connect("service");
+    });
+  };
+
+  client->connect("service");
+  auto before = service.accept();
+  asio::write(before, asio::buffer(frame(1, "a") + frame(1, std::string(100000, 'x')).substr(0, 2000)));
+  auto after = service.accept();
+  asio::write(after, asio::buffer(frame(1, "b")));
+  diary.first(2);
+  asio::write(after, asio::buffer(frame(1, "c")));
+  EXPECT_THAT(diary.first(3), ElementsAre("1:a", "1:b", "1:c"));
+  client->close();
 }
 
 }  // namespace

@@ -60,6 +60,15 @@ TEST(Server, HearsOfEveryClientThroughStartsAndStops) {
   EXPECT_TRUE(service.server->removeListener(&service.diary));
 }
 
+TEST(Server, TellsOfItsClientsWhenItIsReleased) {
+  Service service;
+  const auto context = startedContext();
+  const auto client = service.connect(context);
+  service.diary.first(1);
+  service.server.reset();
+  EXPECT_THAT(service.diary.first(2), testing::ElementsAre("client", "lost"));
+}
+
 TEST(AsioContext, RunsTasksInEveryState) {
   AsioContext context;
   const auto thread = [&] { return context.run([] { return std::this_thread::get_id(); }); };

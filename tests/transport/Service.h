@@ -92,7 +92,6 @@ struct Service {
     server->addListener(&diary);
     server->start();
   }
-  ~Service() { server->stop(); }
 
   /// Connects a client and waits for both sides.
   std::shared_ptr<LocalAsioConnection> connect(const std::shared_ptr<AsioContext>& context) {

@@ -1,18 +1,26 @@
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
-#include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "VeskC/VeskC.h"
+#include "VeskC/session/ServerEndpointConfig.h"
 #include "VeskC/shared/VeskDevice.h"
 #include "utility/Value.h"
 
 namespace vesk {
 
+class Calibration;
+class ConnectionContext;
+class FrameHistory;
+class PortSlot;
 class VeskSession;
 
 /// A connection of an application to the tracking service.
@@ -85,6 +93,49 @@ class VeskConnection : public std::enable_shared_from_this<VeskConnection> {
                         uint64_t size) const;
   void InterpolateFrameFromTime(const VeskDevice* device, int64_t time, int64_t source_time,
                                 VESK_TRACKING_EVENT* event, uint64_t size) const;
+
+ private:
+  using Slots = std::vector<std::shared_ptr<PortSlot>>;
+  using TimePoint = std::chrono::steady_clock::time_point;
+
+  /// Begins to look for the service, but not before the given time.
+  void Open(TimePoint next_attempt);
+  /// With the slots mutex held.
+  std::shared_ptr<PortSlot> MakeSlot(int32_t port, TimePoint next_attempt) const;
+
+  // With the poll mutex held.
+  /// Empty when the time is up.
+  std::shared_ptr<PortSlot> FindService(std::chrono::milliseconds timeout);
+  /// True when the service has answered the login. Replaces a slot whose connection ended before.
+  bool PollNewSession(std::shared_ptr<PortSlot>* slot, TimePoint deadline);
+  void Establish(const std::shared_ptr<PortSlot>& slot);
+  void Reopen(std::shared_ptr<PortSlot> lost);
+
+  std::shared_ptr<PortSlot> CurrentSlot() const;
+  /// Empty without a connection to the service.
+  std::shared_ptr<VeskSession> GetSession() const;
+  /// Throws `eVeskRS_NotConnected`.
+  std::shared_ptr<VeskSession> RequireSession() const;
+  /// Null when none is known.
+  std::shared_ptr<const Calibration> GetCalibration(const VeskDevice* device) const;
+  std::shared_ptr<const FrameHistory> GetFrameHistory(const VeskDevice* device) const;
+
+  const std::shared_ptr<ConnectionContext> context_;
+
+  std::mutex poll_mutex_;           // held by the one who polls or closes, and taken before all others
+  std::shared_ptr<PortSlot> lost_;  // by poll_mutex_; its session holds the event that told so
+
+  mutable std::mutex slots_mutex_;  // guards the next two; never held while a client connects or disconnects
+  ServerEndpointConfig config_;
+  Slots slots_;  // where the service is looked for
+
+  mutable std::mutex current_mutex_;
+  std::shared_ptr<PortSlot> current_;  // guarded by current_mutex_; where the service was found
+  std::atomic<bool> open_ = false;
+
+  std::mutex answers_mutex_;  // guards the answers that applications still point to
+  std::string raw_calibration_;
+  std::unordered_map<uint32_t, std::vector<float>> temperatures_;  // by device
 };
 
 }  // namespace vesk

@@ -1,6 +1,7 @@
 #include "transport/server/Server.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace ykt::net {
 
@@ -32,7 +33,7 @@ void Server::stop() {
     stopListening();
     for (const auto& connection : std::vector(connections_)) connection->close();
   });
-  context_->run([] {});  // behind the news of the closed connections
+  context_->run([&] { reportLosses(); });
 }
 
 void Server::addConnection(const std::shared_ptr<Connection>& connection) {
@@ -54,12 +55,16 @@ void Server::onDisconnected(const std::weak_ptr<Connection>& lost) {
   connection->setStatusListener(nullptr);
 
   // Later, because whoever closed the connection may hold what a listener needs.
-  context_->post([self = weak_from_this(), connection, listeners = listeners_.all()] {
-    const auto server = self.lock();
-    if (!server) return;
-    for (ServerListener* listener : listeners)
-      if (server->listeners_.contains(listener)) listener->onClientDisconnected(server, connection);
+  losses_.push_back({connection, listeners_.all()});
+  context_->post([self = weak_from_this()] {
+    if (const auto server = self.lock()) server->reportLosses();
   });
+}
+
+void Server::reportLosses() {
+  for (const auto& [connection, listeners] : std::exchange(losses_, {}))
+    for (ServerListener* listener : listeners)
+      if (listeners_.contains(listener)) listener->onClientDisconnected(weak_from_this(), connection);
 }
 
 }  // namespace ykt::net

@@ -44,6 +44,7 @@ class Server : public std::enable_shared_from_this<Server>, private ConnectStatu
   /// Opens the endpoint, or throws, and accepts clients. Nothing happens when it is running already.
   void start();
   /// Closes the endpoint and every connection, then waits until the listeners know. May be started again.
+  /// Also done when the last owner lets go of the server.
   void stop();
 
  protected:
@@ -56,12 +57,19 @@ class Server : public std::enable_shared_from_this<Server>, private ConnectStatu
   const std::shared_ptr<AsioContext> context_;
 
  private:
+  struct Loss {
+    std::shared_ptr<Connection> connection;
+    std::vector<ServerListener*> listeners;  // at that time
+  };
+
   void onDisconnected(const std::weak_ptr<Connection>& connection) override;
+  void reportLosses();
 
   // Touched on the io thread only.
   bool running_ = false;
   Receivers<ServerListener> listeners_;
   std::vector<std::shared_ptr<Connection>> connections_;
+  std::vector<Loss> losses_;  // that the listeners don't know of yet
 };
 
 }  // namespace ykt::net

@@ -1,0 +1,1 @@
+vesk_benchmark(client_library LIBRARIES VeskC vesk_client_shared)

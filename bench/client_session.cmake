@@ -1,0 +1,1 @@
+vesk_benchmark(client_session LIBRARIES vesk_client_session vesk_transport_server)

@@ -1,0 +1,1 @@
+vesk_benchmark(network_layer LIBRARIES vesk_network_layer)

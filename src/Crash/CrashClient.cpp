@@ -1,0 +1,167 @@
+#include "Crash/CrashClient.h"
+
+#include <execinfo.h>
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <array>
+#include <cerrno>
+#include <cstring>
+#include <ctime>
+#include <stdexcept>
+#include <string>
+#include <system_error>
+#include <thread>
+#include <vector>
+
+#include "log/Log.h"
+#include "resource_manager/ResourceManager.h"
+
+namespace qm {
+namespace {
+
+constexpr std::array kSignals{SIGSEGV, SIGABRT, SIGBUS, SIGFPE, SIGILL};
+
+/// A pipe that goes with the object.
+struct Pipe {
+  Pipe() {
+    if (::pipe2(ends.data(), O_CLOEXEC) != 0) throw std::system_error(errno, std::generic_category(), "pipe");
+  }
+  ~Pipe() {
+    for (const int end : ends) ::close(end);
+  }
+  int reader() const { return ends[0]; }
+  int writer() const { return ends[1]; }
+
+  std::array<int, 2> ends{};
+};
+
+// From here to `writeReport`, only what a signal handler may do: no memory, no locks, no formatting.
+
+void write(int file, const char* text, size_t size) {
+  while (size > 0) {
+    const ssize_t written = ::write(file, text, size);
+    if (written <= 0) return;
+    text += written;
+    size -= static_cast<size_t>(written);
+  }
+}
+
+void write(int file, const char* text) { write(file, text, std::strlen(text)); }
+
+/// Appends to a text that has room for it.
+void append(char* text, const char* more) { std::strcpy(text + std::strlen(text), more); }
+
+void append(char* text, uint64_t number) {
+  char digits[21];
+  char* first = digits + sizeof digits - 1;
+  *first = 0;
+  do *--first = static_cast<char>('0' + number % 10);
+  while (number /= 10);
+  append(text, first);
+}
+
+void copy(int file, const char* source) {
+  const int input = ::open(source, O_RDONLY | O_CLOEXEC);
+  if (input < 0) return;
+  char chunk[4096];
+  for (ssize_t size; (size = ::read(input, chunk, sizeof chunk)) > 0;) write(file, chunk, size);
+  ::close(input);
+}
+
+bool writeReport(const char* path, int signal) {
+  const int file = ::open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+  if (file < 0) return false;
+  char heading[64] = "Signal ";
+  append(heading, static_cast<uint64_t>(signal));
+  append(heading, "\n\nCall stack:\n");
+  write(file, heading);
+  void* stack[128];
+  ::backtrace_symbols_fd(stack, ::backtrace(stack, 128), file);
+  write(file, "\nMemory:\n");
+  copy(file, "/proc/self/maps");
+  ::close(file);
+  return true;
+}
+
+}  // namespace
+
+/// The signal handler and the thread that logs for it: the crashed thread may hold the log's lock.
+class CrashClient::Handler {
+ public:
+  explicit Handler(std::string directory) : directory_(std::move(directory)), path_(directory_ + "/crash-") {
+    path_.resize(path_.size() + 64);  // room for time and process
+    void* unused[1];
+    ::backtrace(unused, 1);  // loads what it needs, for which a crashed process may have no memory
+
+    stack_t stack{};
+    stack.ss_sp = stack_.data();
+    stack.ss_size = stack_.size();
+    ::sigaltstack(&stack, nullptr);
+
+    current_ = this;
+    logger_ = std::thread([this] { log(); });
+    struct sigaction action {};
+    action.sa_handler = &Handler::onSignal;
+    action.sa_flags = SA_ONSTACK;
+    for (size_t i = 0; i < kSignals.size(); ++i) ::sigaction(kSignals[i], &action, &previous_[i]);
+  }
+
+  ~Handler() {
+    for (size_t i = 0; i < kSignals.size(); ++i) ::sigaction(kSignals[i], &previous_[i], nullptr);
+    current_ = nullptr;
+    write(requests_.writer(), "q");
+    logger_.join();
+    stack_t none{};
+    none.ss_flags = SS_DISABLE;
+    ::sigaltstack(&none, nullptr);
+  }
+
+ private:
+  static void onSignal(int signal) {
+    for (const int each : kSignals) ::signal(each, SIG_DFL);  // another crash in here ends the process
+    if (current_) current_->report(signal);
+    ::raise(signal);  // arrives when this returns, and ends the process as if nobody had looked
+  }
+
+  void report(int signal) {
+    append(path_.data(), static_cast<uint64_t>(::time(nullptr)));
+    append(path_.data(), "-");
+    append(path_.data(), static_cast<uint64_t>(::getpid()));
+    append(path_.data(), ".txt");
+    write(requests_.writer(), writeReport(path_.c_str(), signal) ? "w" : "f");
+    pollfd logged{answers_.reader(), POLLIN, 0};
+    ::poll(&logged, 1, 1000);
+  }
+
+  void log() const {
+    char request = 0;
+    if (::read(requests_.reader(), &request, 1) != 1 || request == 'q') return;
+    VESK_LOG_INFO(console, "Crash dump {} to: {}", request == 'w' ? "written" : "failed writing", directory_);
+    write(answers_.writer(), "d");
+  }
+
+  static inline Handler* current_ = nullptr;
+
+  const std::string directory_;
+  std::string path_;
+  const Pipe requests_, answers_;
+  std::vector<char> stack_ = std::vector<char>(64 * 1024);
+  std::array<struct sigaction, kSignals.size()> previous_{};
+  std::thread logger_;
+};
+
+CrashClient::CrashClient() {
+  try {
+    handler_ = std::make_unique<Handler>(vesk::ResourceManager::CrashDumpDirectory());
+  } catch (const std::exception& error) {
+    VESK_LOG_ERROR(console, "Failed to start recording crashes: '{}'", error.what());
+  }
+}
+
+CrashClient::~CrashClient() = default;
+
+}  // namespace qm

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <unordered_map>
+
+#include "Calibration/Calibration.h"
+#include "VeskC/VeskC.h"
+
+namespace vesk {
+
+/// The ids that a connection has given. Applications keep ids and open devices over a reconnection, so the
+/// next session has to go on where the last one ended. Touched by the polling thread only.
+struct DeviceNumbers {
+  std::unordered_map<std::string, uint32_t> ids;  ///< of each device that hasn't left, by serial
+  uint32_t last_device = 0;
+  uint64_t next_calibration = 1;
+};
+
+/// What a connection tells its sessions, and what outlives them.
+///
+/// Shared by the connection, its sessions and the io threads that begin them. Any thread may use it, but for
+/// the numbers.
+class ConnectionContext {
+ public:
+  ConnectionContext(void* connection, uint32_t flags, CoordinateFrame tracking_origin)
+      : connection(connection), flags(flags), tracking_origin(tracking_origin) {}
+
+  bool multi_device() const { return flags & eVeskClientCapability_MultiDeviceAware; }
+
+  /// The connection is opened: its metadata is fixed, and the versions of the service are unknown again.
+  void Open();
+  /// False when the connection has been opened.
+  bool SetMetadata(std::string metadata);
+  std::string metadata() const;
+
+  /// Both callbacks are always set. Memory must go back to the allocator that it came from.
+  VESK_ALLOCATOR allocator() const;
+  void SetAllocator(const VESK_ALLOCATOR* allocator);
+
+  std::optional<VESK_VERSION> server_version() const;
+  std::optional<VESK_VERSION> server_protocol_version() const;
+  void SetServerVersions(VESK_VERSION software, VESK_VERSION protocol);
+
+  /// What new sessions ask for.
+  uint32_t policy_flags() const;
+  void RememberPolicyFlags(uint64_t set, uint64_t clear);
+  /// The wish for images is remembered in any case.
+  void RememberImages(uint64_t set, uint64_t clear);
+
+  void* const connection;  ///< device references carry it
+  const uint32_t flags;    ///< `eVeskClientCapability`
+  const CoordinateFrame tracking_origin;
+  DeviceNumbers numbers;
+
+ private:
+  mutable std::mutex mutex_;  // guards all below
+  bool opened_ = false;
+  std::string metadata_;
+  std::optional<VESK_ALLOCATOR> allocator_;
+  std::optional<VESK_VERSION> server_version_;
+  std::optional<VESK_VERSION> server_protocol_version_;
+  uint32_t policy_flags_ = 0;
+  bool images_ = false;
+};
+
+}  // namespace vesk

@@ -1,0 +1,226 @@
+#include "VeskC/session/DeviceTable.h"
+
+#include <cmath>
+#include <utility>
+
+#include "VeskC/session/DeviceRecord.h"
+#include "VeskC/shared/api_exception.h"
+#include "VeskProtocol/Calibrations.h"
+
+namespace vesk {
+namespace {
+
+/// All that a calibration is built from, so that another one is noticed and a repeated one isn't.
+std::vector<uint8_t> SourceOf(uint32_t width, uint32_t height, const Message::Calibration& message) {
+  std::vector<uint8_t> source(message.data().begin(), message.data().end());
+  for (const uint32_t number : {width, height, static_cast<uint32_t>(message.type())})
+    for (int shift = 0; shift < 32; shift += 8) source.push_back(static_cast<uint8_t>(number >> shift));
+  return source;
+}
+
+}  // namespace
+
+std::vector<DeviceTable::Change> DeviceTable::Update(const std::vector<const Message::Device*>& list) {
+  for (const Message::Device* record : list) CheckDevice(*record);
+
+  std::vector<Change> changes;
+  {
+    const std::lock_guard lock(mutex_);
+    for (auto& [id, entry] : devices_) entry.listed = false;
+    for (const Message::Device* record : list) UpdateDevice(*record, &changes);
+    DropUnlisted(&changes);
+    ChoosePrimary();
+  }
+  for (const Message::Device* record : list)
+    if (record->has_calibration()) SetCalibration(FindId(record->serial_number()), record->calibration());
+  return changes;
+}
+
+void DeviceTable::UpdateDevice(const Message::Device& record, std::vector<Change>* changes) {
+  const std::string& serial = record.serial_number();
+  // A device that is leaving has no number any more.
+  const auto known = ids_.find(serial);
+  if (known == ids_.end() || numbers_.ids.count(serial) == 0) {
+    const uint32_t id = NewId(serial);
+    ids_[serial] = id;
+    Entry& entry = devices_[id];
+    entry.serial = serial;
+    entry.device = Reference<VeskDevice>::Adopt(new VeskDevice(id, NewDeviceState(record)));
+    changes->push_back({Change::Attached, entry.device});
+    return;
+  }
+
+  Entry& entry = devices_[known->second];
+  entry.listed = true;
+  const auto [moved, status_changed] = entry.device->Update([&](VeskDevice::State& state) {
+    const bool moved = UpdateDeviceState(record, &state);
+    return std::pair(moved, state.status() != state.last_status);
+  });
+  if (status_changed) changes->push_back({Change::Status, entry.device});
+  if (moved) changes->push_back({Change::Transform, entry.device});
+}
+
+uint32_t DeviceTable::NewId(const std::string& serial) {
+  const auto [number, added] = numbers_.ids.try_emplace(serial, 0);
+  if (added) number->second = ++numbers_.last_device;
+  return number->second;
+}
+
+void DeviceTable::DropUnlisted(std::vector<Change>* changes) {
+  for (auto& [id, entry] : devices_) {
+    const auto number = numbers_.ids.find(entry.serial);
+    if (entry.listed || number == numbers_.ids.end() || number->second != id) continue;  // or known to leave
+    numbers_.ids.erase(number);
+    ForgetPrimary(id);
+    changes->push_back({Change::Lost, entry.device});
+  }
+}
+
+void DeviceTable::ChoosePrimary() {
+  if (primary_ != 0 || !chooses_primary_) return;
+  for (const auto& [id, entry] : devices_) {
+    if (!entry.listed) continue;
+    primary_ = id;
+    subscribed_.insert(entry.serial);
+    return;
+  }
+}
+
+void DeviceTable::ForgetPrimary(uint32_t id) {
+  if (primary_ != id) return;
+  primary_ = 0;
+  primary_by_application_ = false;
+}
+
+bool DeviceTable::Remove(uint32_t id) {
+  const std::lock_guard lock(mutex_);
+  const auto entry = devices_.find(id);
+  if (entry == devices_.end()) return false;
+
+  ForgetPrimary(id);
+  // The serial may stand for a newer device by now.
+  const auto newest = ids_.find(entry->second.serial);
+  bool unsubscribed = false;
+  if (newest != ids_.end() && newest->second == id) {
+    unsubscribed = subscribed_.erase(newest->first) != 0;
+    ids_.erase(newest);
+  }
+  devices_.erase(entry);
+  return unsubscribed;
+}
+
+void DeviceTable::FrameArrived(uint32_t id, const Message::Frame& frame) {
+  const auto set_rate = [this](uint32_t device, float rate) {
+    const auto entry = devices_.find(device);
+    if (entry == devices_.end() || std::isnan(rate)) return;
+    entry->second.device->Update([rate](VeskDevice::State& state) { state.frame_rate = rate; });
+  };
+
+  const std::lock_guard lock(mutex_);
+  set_rate(id, frame.device_frame_rate());
+  for (const Message::Device& other : frame.devices()) {
+    const auto known = ids_.find(other.serial_number());
+    if (known != ids_.end()) set_rate(known->second, other.frame_rate());
+  }
+
+  // The service decides whose frames a client gets that doesn't tell devices apart.
+  const auto entry = devices_.find(id);
+  if (chooses_primary_ && !primary_by_application_ && entry != devices_.end() && entry->second.listed)
+    primary_ = id;
+}
+
+void DeviceTable::SetCalibration(uint32_t id, const Message::Calibration& message) {
+  const auto device = Find(id);
+  if (!device) throw api_exception(eVeskRS_CannotOpenDevice);
+  const VeskDevice::State state = device->state();
+  std::vector<uint8_t> source = SourceOf(state.image_width, state.image_height, message);
+  const auto current = GetCalibrationInfo(id);
+  if (current && current->sourceBytes == source) return;
+  SetCalibration(id, VeskCProtobuf::CalibEvent_FromPB(state.image_width, state.image_height, message),
+                 std::move(source));
+}
+
+void DeviceTable::SetCalibration(uint32_t id, std::shared_ptr<const Calibration> calibration,
+                                 std::vector<uint8_t> source) {
+  if (!calibration) return;
+  const auto info = std::make_shared<CalibrationInfo>();
+  info->calibrationId = numbers_.next_calibration;
+  info->sourceBytes = std::move(source);
+  info->calibration = std::move(calibration);
+  numbers_.next_calibration += 4;  // each camera of a device has its own
+
+  const std::lock_guard lock(mutex_);
+  const auto entry = devices_.find(id);
+  if (entry != devices_.end()) entry->second.calibration = info;
+}
+
+void DeviceTable::SetTemperatures(uint32_t id, std::vector<float> temperatures) {
+  const std::lock_guard lock(mutex_);
+  const auto entry = devices_.find(id);
+  if (entry != devices_.end()) entry->second.temperatures = std::move(temperatures);
+}
+
+uint32_t DeviceTable::FindId(const std::string& serial) const {
+  const std::lock_guard lock(mutex_);
+  const auto known = ids_.find(serial);
+  return known == ids_.end() ? 0 : known->second;
+}
+
+Reference<VeskDevice> DeviceTable::Find(uint32_t id) const {
+  const std::lock_guard lock(mutex_);
+  const auto entry = devices_.find(id);
+  return entry == devices_.end() ? Reference<VeskDevice>() : entry->second.device;
+}
+
+std::vector<uint32_t> DeviceTable::ids() const {
+  const std::lock_guard lock(mutex_);
+  std::vector<uint32_t> ids;
+  for (const auto& [id, entry] : devices_) {
+    const auto newest = ids_.find(entry.serial);
+    if (newest != ids_.end() && newest->second == id) ids.push_back(id);
+  }
+  return ids;
+}
+
+std::shared_ptr<const CalibrationInfo> DeviceTable::GetCalibrationInfo(uint32_t id) const {
+  const std::lock_guard lock(mutex_);
+  const auto entry = devices_.find(id);
+  return entry == devices_.end() ? nullptr : entry->second.calibration;
+}
+
+std::optional<std::vector<float>> DeviceTable::GetTemperatures(uint32_t id) const {
+  const std::lock_guard lock(mutex_);
+  const auto entry = devices_.find(id);
+  return entry == devices_.end() ? std::nullopt : entry->second.temperatures;
+}
+
+void DeviceTable::SetPrimary(const std::string& serial) {
+  const std::lock_guard lock(mutex_);
+  const auto known = ids_.find(serial);
+  if (known == ids_.end()) throw api_exception(eVeskRS_CannotOpenDevice);
+  primary_ = known->second;
+  primary_by_application_ = true;
+}
+
+std::set<std::string> DeviceTable::Subscribe(const std::string& serial, bool unsubscribe_others) {
+  const std::lock_guard lock(mutex_);
+  if (unsubscribe_others) subscribed_.clear();
+  if (ids_.count(serial) != 0)
+    subscribed_.insert(serial);
+  else
+    subscribed_.erase(serial);
+  return subscribed_;
+}
+
+std::set<std::string> DeviceTable::Unsubscribe(const std::string& serial) {
+  const std::lock_guard lock(mutex_);
+  subscribed_.erase(serial);
+  return subscribed_;
+}
+
+std::set<std::string> DeviceTable::subscriptions() const {
+  const std::lock_guard lock(mutex_);
+  return subscribed_;
+}
+
+}  // namespace vesk

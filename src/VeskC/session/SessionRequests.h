@@ -1,0 +1,70 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <set>
+#include <string>
+
+#include "IPCClient/IPCClient.h"
+#include "VeskC/VeskC.h"
+#include "VeskC/session/ConnectionContext.h"
+#include "VeskC/shared/VeskDevice.h"
+#include "VeskCProtobuf/vesk_message.pb.h"
+
+namespace vesk {
+
+/// Sends what an application asks of the service.
+///
+/// Lives in a session; any thread may ask. No request waits for its answer, which comes as an event; where a
+/// request's id is returned, the event carries it. Until the service has answered the login, requests throw
+/// `eVeskRS_HandshakeIncomplete`; when one can't be sent, it throws `eVeskRS_UnexpectedClosed`. A null device
+/// is none in particular.
+class SessionRequests {
+ public:
+  /// Calls `on_failure` when a request couldn't be sent, on the thread that tried.
+  SessionRequests(std::shared_ptr<glue::IPCEndPoint> endpoint, uint32_t policy_flags,
+                  std::function<void()> on_failure)
+      : endpoint_(std::move(endpoint)), on_failure_(std::move(on_failure)), policy_flags_(policy_flags) {}
+
+  /// False when it couldn't be sent.
+  bool Authenticate(const ConnectionContext& context);
+  bool IsAuthenticated() const { return client_id_ != 0; }
+  /// The service has answered.
+  void SetClientId(uint32_t id) { client_id_ = id; }
+
+  void Ping();
+  uint32_t RequestDeviceList();
+  uint32_t RequestConfigValue(const char* key);
+  uint32_t SaveConfigValue(const char* key, const VESK_VARIANT& value);
+  /// What is set wins over what is cleared. With neither, it only asks what holds.
+  void SetPolicyFlags(const VeskDevice* device, uint32_t set, uint32_t clear);
+  /// Throws `eVeskRS_InvalidArgument` unless the policy allows it.
+  void SetPause(bool pause);
+  void SetClassifierThresholds(const VeskDevice* device, float init, float kill);
+  void SetDeviceHints(const VeskDevice* device, const char* const* hints);
+  void SetSubscriptions(const std::set<std::string>& serials);
+  void TelemetryProfiling(const VESK_TELEMETRY_DATA& data);
+
+  /// As the service last told them.
+  uint32_t policy_flags() const { return policy_flags_; }
+  void StorePolicyFlags(uint32_t flags) { policy_flags_ = flags; }
+
+  /// Ends the connection to the service; later requests fail.
+  void Close();
+
+ private:
+  Message::Message NewRequest(Message::Request::RequestType type, const VeskDevice* device = nullptr);
+  /// Returns the request's id.
+  uint32_t Send(const Message::Message& message);
+
+  const std::shared_ptr<glue::IPCEndPoint> endpoint_;
+  const std::function<void()> on_failure_;
+  std::atomic<uint32_t> next_request_id_ = 1;
+  std::atomic<uint32_t> client_id_ = 0;  // 0 before the login is answered
+  std::atomic<uint32_t> policy_flags_;
+  std::atomic<bool> open_ = true;
+};
+
+}  // namespace vesk

@@ -1,0 +1,395 @@
+#include "VeskC/session/VeskSession.h"
+
+#include <utility>
+
+#include "DataStructures/Version.h"
+#include "Metrics/Clock.h"
+#include "VeskC/session/ParseVersion.h"
+#include "VeskC/shared/Times.h"
+#include "VeskC/shared/api_exception.h"
+#include "VeskProtocol/Events.h"
+#include "config/Settings.h"
+#include "log/Log.h"
+#include "resource_manager/ResourceManager.h"
+#include "utility/Json.h"
+
+namespace vesk {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+uint32_t FutureLimit() {
+  std::ifstream file = ResourceManager::OpenHandTrackerConfig();
+  Value config;
+  ReadJson(file, config);
+  return config.getOr(settings::kFutureNearestFrameLimit.key, settings::kFutureNearestFrameLimit.fallback);
+}
+
+/// Does what may fail without failing the poll: a connection that has ended is told by an event of its own.
+template <typename Request>
+void Try(Request request) {
+  try {
+    request();
+  } catch (const api_exception&) {
+  }
+}
+
+eVeskTrackingMode TrackingModeOf(uint32_t policy_flags) {
+  if (policy_flags & eVeskPolicyFlag_ScreenTop) return eVeskTrackingMode_ScreenTop;
+  if (policy_flags & eVeskPolicyFlag_HeadMountedTracking) return eVeskTrackingMode_HMD;
+  return eVeskTrackingMode_Desktop;
+}
+
+eVeskLogSeverity SeverityOf(const Message::LogMessage& message) {
+  const int32_t severity = message.severity();
+  const bool known = severity >= eVeskLogSeverity_Debug && severity <= eVeskLogSeverity_Information;
+  return known ? static_cast<eVeskLogSeverity>(severity) : eVeskLogSeverity_Information;
+}
+
+}  // namespace
+
+VeskSession::VeskSession(std::shared_ptr<ConnectionContext> context,
+                         std::shared_ptr<glue::IPCEndPoint> endpoint)
+    : context_(std::move(context)),
+      endpoint_(std::move(endpoint)),
+      requests_(endpoint_, context_->policy_flags(),
+                [this] {
+                  queue_.Add([this] {
+                    if (IsAuthenticated()) RaiseConnectionLost();
+                  });
+                }),
+      devices_(*context_),
+      histories_(FutureLimit()) {}
+
+VeskSession::~VeskSession() { queue_.DrainAndAbort(); }
+
+bool VeskSession::Authenticate() {
+  next_ping_ = Clock::now() + 1s;
+  return requests_.Authenticate(*context_);
+}
+
+bool VeskSession::Poll(TimePoint deadline) {
+  event_.Clear();
+  images_.ReleaseFinished();
+  KeepAlive();
+  while (!event_) {
+    if (queue_.DispatchEvent() && event_) break;
+    Receive(deadline);
+    if (IsClosed()) {
+      if (IsAuthenticated()) RaiseConnectionLost();
+      break;
+    }
+    if (Clock::now() >= deadline) break;
+  }
+  if (!event_) queue_.DispatchEvent();
+  return static_cast<bool>(event_);
+}
+
+void VeskSession::KeepAlive() {
+  const TimePoint now = Clock::now();
+  if (!IsAuthenticated() || now < next_ping_) return;
+  next_ping_ += 1s;
+  if (next_ping_ <= now) next_ping_ = now + 1s;  // nobody has polled for long
+  try {
+    requests_.Ping();
+  } catch (const api_exception&) {
+    RaiseConnectionLost();
+  }
+}
+
+void VeskSession::RaiseConnectionLost() {
+  event_.Raise(eVeskEventType_ConnectionLost, 0, VESK_CONNECTION_LOST_EVENT{});
+}
+
+void VeskSession::Receive(TimePoint deadline) {
+  const glue::MessageInfo info = endpoint_->WaitForMessage(deadline);
+  receive_time_ = info.timestamp;
+  if (info.kind == glue::MessageInfo::Envelope) return ReceiveEnvelope();
+  if (info.kind != glue::MessageInfo::Part) return;
+  if (info.last) return ReceiveImages();
+  images_.ReceivePart(*endpoint_, info.size, context_->allocator());
+}
+
+void VeskSession::ReceiveEnvelope() {
+  endpoint_->ReadMessageToVector(received_);
+  if (!envelope_.ParsePartialFromArray(received_.data(), static_cast<int>(received_.size()))) return;
+
+  const Message::Response& response = envelope_.response();
+  if (!IsAuthenticated()) {
+    if (envelope_.kind() == Message::Message::Response && response.type() == Message::Response::Authenticate)
+      HandleLogin(response);
+    return;
+  }
+  const uint32_t device_id = envelope_.has_device_serial() ? devices_.FindId(envelope_.device_serial()) : 0;
+  if (envelope_.kind() == Message::Message::Response) HandleResponse(response, device_id);
+  if (envelope_.kind() == Message::Message::Event) HandleEvent(envelope_.event(), device_id);
+}
+
+void VeskSession::HandleResponse(const Message::Response& response, uint32_t device_id) {
+  switch (response.type()) {
+    case Message::Response::ConfigChange:
+      return event_.Raise(
+          eVeskEventType_ConfigChange, device_id,
+          VESK_CONFIG_CHANGE_EVENT{response.request_number(), response.config_change().keys_size() == 1});
+    case Message::Response::Config:
+      return HandleConfig(response.request_number(), response.config(), device_id);
+    case Message::Response::Policy:
+      return HandlePolicy(response.policy(), device_id);
+    case Message::Response::Device:
+      return HandleDevices(response.devices(), response.more_devices());
+    case Message::Response::Heartbeat:
+      return HandleHeartbeat(response.heartbeat());
+    case Message::Response::DeviceTemperature:
+      return HandleTemperatures(response.device_temperature(), device_id);
+    default:
+      return;
+  }
+}
+
+void VeskSession::HandleEvent(const Message::Event& event, uint32_t device_id) {
+  switch (event.type()) {
+    case Message::Event::Frame:
+      return HandleFrame(event.frame(), device_id);
+    case Message::Event::Policy:  // has changed: the answer tells how
+      return requests_.SetPolicyFlags(nullptr, 0, 0);
+    case Message::Event::Device:
+      return HandleDevices(event.devices(), event.more_devices());
+    case Message::Event::Calibration:
+      if (device_id != 0) devices_.SetCalibration(device_id, event.calibration());
+      return;
+    case Message::Event::LogMessage:
+      return HandleLog(event.log_message(), device_id);
+    case Message::Event::LogMessages:
+      if (event.has_log_messages()) HandleLogs(event.log_messages(), device_id);
+      return;
+    case Message::Event::DroppedFrame:
+      return event_.Raise(eVeskEventType_DroppedFrame, device_id,
+                          VESK_DROPPED_FRAME_EVENT{event.dropped_frame().frame_id(),
+                                                   static_cast<uint32_t>(event.dropped_frame().queue())});
+    case Message::Event::PointMapping:
+      if (!event.has_point_mapping()) return;
+      if (const auto change = points_.Update(event.point_mapping(), correction_))
+        event_.Raise(eVeskEventType_PointMappingChange, device_id, *change);
+      return;
+    case Message::Event::HeadPose:
+      return event_.Raise(eVeskEventType_HeadPose, device_id,
+                          VeskCProtobuf::HeadPoseToEvent(event.head_pose()));
+    case Message::Event::IMUReading: {
+      if (!event.has_imu_reading()) return;
+      VESK_IMU_EVENT reading = VeskCProtobuf::IMUReadingToEvent(event.imu_reading());
+      reading.timestamp = correction_.Apply(reading.timestamp);
+      return event_.Raise(eVeskEventType_IMU, device_id, reading);
+    }
+    case Message::Event::FiducialUpdate:
+      return event_.Raise(eVeskEventType_FiducialPose, device_id,
+                          VeskCProtobuf::FiducialUpdateToEvent(event.fiducial_update()));
+    default:
+      return;
+  }
+}
+
+void VeskSession::HandleLogin(const Message::Response& response) {
+  const Message::AuthenticateResponse& login = response.authenticate();
+  if (login.client_id() == 0) throw api_exception(eVeskRS_InvalidClientID);
+  requests_.SetClientId(login.client_id());
+  context_->SetServerVersions(ParseVersion(login.software_version()), ParseVersion(login.protocol_version()));
+  if (requests_.policy_flags() & eVeskPolicyFlag_Images)
+    requests_.SetPolicyFlags(nullptr, eVeskPolicyFlag_Images, 0);
+
+  if (response.result() != Message::Success) {
+    queue_.Add([this, version = login.protocol_version()] { HandleRefusal(version); });
+    requests_.Close();
+    throw api_exception(eVeskRS_ProtocolError);
+  }
+  HandleHeartbeat(login.heartbeat());
+  event_.Raise(eVeskEventType_Connection, 0, VESK_CONNECTION_EVENT{login.connection_flags()});
+  requests_.RequestDeviceList();
+}
+
+void VeskSession::HandleRefusal(const std::string& service_protocol) {
+  event_.text =
+      "The authentication failed. Client and server protocol versions are not compatible. \n"
+      "Server protocol version:" +
+      service_protocol + "\nClient protocol version:" + kProtocolVersion;
+  VESK_LOG_ERROR(console, "{}", event_.text);
+  event_.Raise(eVeskEventType_LogEvent, 0,
+               VESK_LOG_EVENT{eVeskLogSeverity_Error, GetNowMicroseconds(), event_.text.c_str()});
+}
+
+void VeskSession::HandleHeartbeat(const Message::Heartbeat& heartbeat) {
+  if (!heartbeat.has_ping()) return;
+  // The service read its clock midway between the ping and its answer.
+  const int64_t travel = SubtractTimes(receive_time_, heartbeat.ping().timestamp()) / 2;
+  correction_.Update(receive_time_, AddTimes(heartbeat.timestamp(), travel));
+}
+
+void VeskSession::HandleFrame(const Message::Frame& frame, uint32_t device_id) {
+  if (device_id == 0) return;
+  event_.Raise(eVeskEventType_Tracking, device_id,
+               histories_.GetFrameHistory(device_id)->Add(frame, correction_));
+  devices_.FrameArrived(device_id, frame);
+}
+
+void VeskSession::HandlePolicy(uint32_t flags, uint32_t device_id) {
+  event_.Raise(eVeskEventType_Policy, device_id, VESK_POLICY_EVENT{0, flags});
+  requests_.StorePolicyFlags(flags);
+
+  auto device = devices_.Find(device_id);
+  if (!device) device = devices_.Find(devices_.primary());
+  const eVeskTrackingMode mode = TrackingModeOf(flags);
+  if (!device || device->Update([](auto& state) { return state.tracking_mode; }) == mode) return;
+  queue_.Add([this, device, mode, device_id] {
+    event_.Raise(eVeskEventType_TrackingMode, device_id, VESK_TRACKING_MODE_EVENT{0, mode});
+    device->Update([mode](auto& state) { state.tracking_mode = mode; });
+  });
+}
+
+void VeskSession::HandleConfig(uint32_t request_id, const Message::ConfigSettings& settings,
+                               uint32_t device_id) {
+  VESK_CONFIG_RESPONSE_EVENT response{};
+  response.request_id = request_id;
+  VESK_VARIANT& variant = response.value;
+  const Message::Value value = settings.settings_size() > 0 ? settings.settings(0).value() : Message::Value();
+  if (value.has_bool_value()) {
+    variant.type = eVeskValueType_Boolean;
+    variant.boolean = value.bool_value();
+  } else if (value.has_int32_value()) {
+    variant.type = eVeskValueType_Int32;
+    variant.int32 = value.int32_value();
+  } else if (value.has_float_value() || value.has_double_value()) {
+    variant.type = eVeskValueType_Float;
+    variant.float32 =
+        value.has_float_value() ? value.float_value() : static_cast<float>(value.double_value());
+  } else if (value.has_string_value()) {
+    event_.text = value.string_value();
+    variant.type = eVeskValueType_String;
+    variant.string = event_.text.c_str();
+  }
+  event_.Raise(eVeskEventType_ConfigResponse, device_id, response);
+}
+
+void VeskSession::HandleLog(const Message::LogMessage& message, uint32_t device_id) {
+  event_.text = message.text();
+  event_.Raise(
+      eVeskEventType_LogEvent, device_id,
+      VESK_LOG_EVENT{SeverityOf(message), correction_.Apply(message.timestamp()), event_.text.c_str()});
+}
+
+void VeskSession::HandleLogs(const Message::LogMessages& messages, uint32_t device_id) {
+  size_t length = 0;
+  for (const Message::LogMessage& message : messages.messages()) length += message.text().size() + 1;
+  event_.text.reserve(length);  // the records point into it
+  for (const Message::LogMessage& message : messages.messages()) {
+    event_.items.push_back({SeverityOf(message), correction_.Apply(message.timestamp()),
+                            event_.text.data() + event_.text.size()});
+    event_.text.append(message.text()).push_back('\0');
+  }
+  event_.Raise(eVeskEventType_LogEvents, device_id,
+               VESK_LOG_EVENTS{static_cast<uint32_t>(event_.items.size()), event_.items.data()});
+}
+
+void VeskSession::HandleTemperatures(const Message::DeviceTemperature& message, uint32_t device_id) {
+  // The id in the message is the service's own, which is the same only for the cameras of its first list.
+  const uint32_t id = envelope_.has_device_serial() ? device_id : message.device_id();
+  devices_.SetTemperatures(id, {message.temperatures().begin(), message.temperatures().end()});
+}
+
+void VeskSession::HandleDevices(const Message::DeviceList& first, const Message::DeviceList& more) {
+  std::vector<const Message::Device*> list;
+  for (const Message::DeviceList* part : {&first, &more})
+    for (const Message::Device& device : part->devices()) list.push_back(&device);
+
+  for (const DeviceTable::Change& change : devices_.Update(list)) {
+    queue_.Add([this, change] { Tell(change); });
+    if (change.kind != DeviceTable::Change::Lost) continue;
+    // Even when the application has let the queue fill up, the device has to go.
+    if (!queue_.Add([this, id = change.device->id] { Remove(id); })) Remove(change.device->id);
+  }
+}
+
+void VeskSession::Tell(const DeviceTable::Change& change) {
+  VeskDevice& device = *change.device;
+  const VESK_DEVICE_REF reference{context_->connection, device.id};
+  const auto report_status = [&device] {  // returns the one before, too
+    return device.Update([](VeskDevice::State& state) {
+      const uint32_t last = std::exchange(state.last_status, state.status());
+      return std::pair(static_cast<eVeskDeviceStatus>(last),
+                       static_cast<eVeskDeviceStatus>(state.last_status));
+    });
+  };
+  switch (change.kind) {
+    case DeviceTable::Change::Attached:
+      return event_.Raise(eVeskEventType_Device, device.id,
+                          VESK_DEVICE_EVENT{0, reference, report_status().second});
+    case DeviceTable::Change::Status:
+      if (const auto [last, status] = report_status(); last != status)
+        event_.Raise(eVeskEventType_DeviceStatusChange, device.id,
+                     VESK_DEVICE_STATUS_CHANGE_EVENT{reference, last, status});
+      return;
+    case DeviceTable::Change::Transform:
+      return event_.Raise(eVeskEventType_DeviceTransform, device.id);
+    case DeviceTable::Change::Lost:
+      return event_.Raise(eVeskEventType_DeviceFailure, device.id,
+                          VESK_DEVICE_FAILURE_EVENT{0, reference, eVeskDeviceStatus_UnknownFailure});
+  }
+}
+
+void VeskSession::Remove(uint32_t device_id) {
+  histories_.Remove(device_id);
+  if (devices_.Remove(device_id))
+    Try([this] { ChangeSubscriptions([this] { return devices_.subscriptions(); }); });
+}
+
+void VeskSession::ReceiveImages() {
+  constexpr uint32_t kImages = eVeskPolicyFlag_Images | eVeskPolicyFlag_RawImages;
+  const auto images = images_.ReceiveDescription(*endpoint_);
+  // Clients that tell devices apart get images only of those that they have asked for.
+  const bool wanted = context_->multi_device() || requests_.policy_flags() & kImages;
+  if (!images || !wanted || !IsAuthenticated()) return;
+
+  const uint32_t device_id = devices_.FindId(images->serial);
+  auto calibration = devices_.GetCalibrationInfo(device_id);
+  if (auto news = images_.NewCalibration(device_id, *images, calibration.get())) {
+    devices_.SetCalibration(device_id, std::move(news->calibration), std::move(news->source));
+    calibration = devices_.GetCalibrationInfo(device_id);
+  }
+  event_.Raise(eVeskEventType_Image, device_id, images_.MakeEvent(*images, calibration.get(), correction_));
+
+  if (!endpoint_->DropStaleMessages()) return;
+  Try([this] {  // news of devices and policy may have been among them
+    requests_.RequestDeviceList();
+    requests_.SetPolicyFlags(nullptr, 0, 0);
+  });
+}
+
+void VeskSession::GetTrackingMode(const VeskDevice* device) {
+  if (const auto asked = devices_.Find(devices_.IdOf(device)))
+    asked->Update([](VeskDevice::State& state) { state.tracking_mode = eVeskTrackingMode_Unknown; });
+  requests_.SetPolicyFlags(device, 0, 0);
+}
+
+template <typename Change>
+void VeskSession::ChangeSubscriptions(Change change) {
+  const std::lock_guard lock(subscription_mutex_);
+  try {
+    requests_.SetSubscriptions(change());
+  } catch (const api_exception& failure) {
+    throw api_exception(failure.code == eVeskRS_UnexpectedClosed ? eVeskRS_NotAvailable : failure.code);
+  }
+}
+
+void VeskSession::SubscribeEvents(const std::string& serial) {
+  ChangeSubscriptions([&] { return devices_.Subscribe(serial, false); });
+}
+
+void VeskSession::UnsubscribeEvents(const std::string& serial) {
+  ChangeSubscriptions([&] { return devices_.Unsubscribe(serial); });
+}
+
+void VeskSession::SetPrimaryDevice(const std::string& serial, bool unsubscribe_others) {
+  devices_.SetPrimary(serial);
+  ChangeSubscriptions([&] { return devices_.Subscribe(serial, unsubscribe_others); });
+}
+
+}  // namespace vesk

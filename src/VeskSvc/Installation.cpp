@@ -1,0 +1,106 @@
+#include "VeskSvc/Installation.h"
+
+#include <cstdio>
+#include <filesystem>
+#include <stdexcept>
+#include <system_error>
+
+#include "platform/Module.h"
+#include "platform/Process.h"
+#include "platform/ReplaceFile.h"
+
+namespace vesk {
+namespace {
+
+using platform::RunProgram;
+using std::filesystem::path;
+
+const path kUnitFile = "/etc/systemd/system/ZorvalithTracking.service";
+constexpr char kUnitName[] = "ZorvalithTracking.service";
+
+constexpr char kHowToInstall[] =
+    "Put the service where everybody can read it, and install it there:\n"
+    "  cmake --install build --prefix /usr/local\n"
+    "  /usr/local/lib/vesk/VeskSvc --install\n";
+
+/// Whether a user without any rights can run the program.
+bool everybodyReaches(const path& program) {
+  using std::filesystem::perms;
+  std::error_code error;
+  for (path at = program; at.has_relative_path(); at = at.parent_path())
+    if ((status(at, error).permissions() & perms::others_exec) == perms::none) return false;
+  return true;
+}
+
+bool fail(const std::string& reason) {
+  std::printf("%s\n", reason.c_str());
+  return false;
+}
+
+}  // namespace
+
+std::string ServiceUnit(const std::string& program) {
+  if (program.find_first_of("\"'\\\n") != std::string::npos)
+    throw std::runtime_error("systemd can't start a program whose path has quotes or backslashes: " +
+                             program);
+  std::string escaped;
+  for (const char character : program) escaped.append(character == '%' ? 2 : 1, character);
+
+  return "[Unit]\n"
+         "Description=Zorvalith Tracking Service\n"
+         "[Service]\n"
+         "Type=notify\n"
+         "ExecStart=\"" +
+         escaped +
+         "\" --bg\n"
+         "User=vesk\n"
+         "SupplementaryGroups=video\n"
+         "RuntimeDirectory=vesk\n"
+         "StateDirectory=Zorvalith\n"
+         "LimitNICE=-15\n"
+         "Restart=on-failure\n"
+         "RestartSec=3\n"
+         "TimeoutStopSec=5min\n"
+         "[Install]\n"
+         "WantedBy=multi-user.target\n";
+}
+
+bool InstallService() {
+  const std::string program = platform::ProcessImagePath();
+  try {
+    const std::string unit = ServiceUnit(program);
+    if (!everybodyReaches(program))
+      return fail("The service's user can't run " + program + ".\n" + kHowToInstall);
+    if (RunProgram({"systemd-sysusers", "--inline", "u vesk - \"Zorvalith Tracking Service\""}) != 0)
+      return fail("The user \"vesk\" could not be created.");
+    platform::ReplaceFile(kUnitFile, unit);
+  } catch (const std::exception& error) {
+    return fail(error.what());
+  }
+  if (RunProgram({"systemctl", "enable", kUnitName}) != 0)
+    return fail("systemctl could not enable the service.");
+  std::printf("%s is installed.\n", kServiceName);
+  return true;
+}
+
+bool RemoveService() {
+  if (RunProgram({"systemctl", "is-active", "--quiet", kUnitName}) == 0) {
+    std::printf("Stopping %s.", kServiceName);
+    std::fflush(stdout);
+    const int stopped = RunProgram({"systemctl", "stop", kUnitName}, [] {
+      std::printf(".");
+      std::fflush(stdout);
+    });
+    std::printf(stopped == 0 ? "\n%s is stopped.\n" : "\n%s failed to stop.\n", kServiceName);
+  }
+  if (!std::filesystem::exists(kUnitFile)) return fail(std::string(kServiceName) + " is not installed.");
+  const bool disabled = RunProgram({"systemctl", "disable", kUnitName}) == 0;
+  std::error_code error;
+  std::filesystem::remove(kUnitFile, error);
+  if (!disabled || error)
+    return fail(std::string(kServiceName) + " could not be removed. " + error.message());
+  std::printf("%s is removed.\n", kServiceName);
+  return true;
+}
+
+}  // namespace vesk

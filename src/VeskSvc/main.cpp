@@ -1,0 +1,3 @@
+#include "VeskSvc/ServiceInterface.h"
+
+int main(int argc, char** argv) { return vesk::ServiceInterface().Main(argc, argv); }
