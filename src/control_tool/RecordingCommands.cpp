@@ -34,7 +34,7 @@ bool IsSupported(const fs::path& recording) {
   return recording.extension() == ".bin" || recording.extension() == ".bin2";
 }
 
-/// Beside the recording; ".bin2" recordings hold their calibration.
+/// A name without a folder: the service keeps the file in its own. ".bin2" recordings hold their calibration.
 std::string CalibrationFile(const fs::path& recording) {
   return recording.stem().string() + "_calibration.json";
 }
