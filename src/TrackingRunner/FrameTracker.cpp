@@ -80,6 +80,11 @@ bool FrameTracker::trackNext() {
   return true;
 }
 
+void FrameTracker::noteIdle() {
+  last_frame_ = Clock::now();
+  triples_.reset();
+}
+
 void FrameTracker::noteMissingFrame(Clock::time_point now) {
   const auto missing = std::chrono::duration_cast<std::chrono::milliseconds>(now - last_frame_).count();
   if (no_video_timeout_ && static_cast<uint64_t>(missing) > *no_video_timeout_ &&
@@ -110,9 +115,7 @@ void FrameTracker::noteFrame(int64_t index, Clock::time_point now) {
 /// The cameras of some recordings move from frame to frame.
 void FrameTracker::followCalibration() {
   const std::shared_ptr<const Calibration> calibration = state_.device->get_calibration();
-  if (!calibration || calibration == state_.currentCalibration()) return;
-  state_.setCalibration(calibration);
-  moved_ = calibration;
+  if (state_.setCalibration(calibration)) moved_ = calibration;
 }
 
 FrameTracker::Output FrameTracker::track(const Frame& frame, const FrameInfo& info) {

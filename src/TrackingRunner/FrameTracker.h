@@ -23,7 +23,7 @@ class FrameTracker {
   /// Waits for the next frame and tracks it. False when none came.
   bool trackNext();
   /// No frames are expected for now.
-  void noteIdle() { last_frame_ = Clock::now(); }
+  void noteIdle();
 
   /// The device has been turned, so its images are distorted otherwise.
   void forgetUndistortion() { undistortion_.reset(); }
@@ -57,7 +57,7 @@ class FrameTracker {
   RunnerState& state_;
   MarkerTracking& markers_;
   const std::optional<uint64_t> no_video_timeout_;  ///< ms
-  std::optional<cv::Size> model_size_;              ///< when frames come larger than models take them
+  const std::optional<cv::Size> model_size_;        ///< when frames come larger than models take them
   LowPower low_power_;
 
   int64_t next_index_ = 0;

@@ -55,8 +55,8 @@ std::shared_ptr<const Calibration> RunnerState::currentCalibration() const {
   return calibration;
 }
 
-void RunnerState::setCalibration(const std::shared_ptr<const Calibration>& changed) {
-  if (!changed || changed == currentCalibration()) return;
+bool RunnerState::setCalibration(const std::shared_ptr<const Calibration>& changed) {
+  if (!changed || changed == currentCalibration()) return false;
   TransformSet converted;
   converted.toLegacyFrame =
       changed->get_transform_to(CoordinateFrame::VeskLegacy).value_or(Matrix4::Identity());
@@ -66,6 +66,7 @@ void RunnerState::setCalibration(const std::shared_ptr<const Calibration>& chang
   const std::lock_guard lock(mutex);
   calibration = changed;
   transforms = converted;
+  return true;
 }
 
 bool RunnerState::setFrameRate(double fps) {

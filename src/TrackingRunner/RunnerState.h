@@ -31,8 +31,8 @@ struct RunnerState {
   TrackingRunner::Source source() const;
   std::shared_ptr<const Calibration> currentCalibration() const;
 
-  /// Does nothing when it is the present one, or none.
-  void setCalibration(const std::shared_ptr<const Calibration>& calibration);
+  /// False when it is the present one, or none: then nothing changes.
+  bool setCalibration(const std::shared_ptr<const Calibration>& calibration);
   /// Waits for the device. False when it refuses.
   bool setFrameRate(double fps);
   void reportStatus(TrackingRunner::StatusReason reason) const;

@@ -67,7 +67,8 @@ TrackingRunner::TrackingRunner(const Config& config, Listener& listener, uint32_
       device_, [&settings = state_->settings](float step) { settings.wanted_brightness_step.set(step); },
       mode, config);
   state_->hand_tracker->set_camera_orientation(orientation, device_);
-  state_->setCalibration(device_->get_calibration());
+  state_->status.auto_exposure_enabled = state_->hand_tracker->is_auto_exposure_enabled();
+  state_->setCalibration(device_->get_calibration());  // which has followed the orientation
 }
 
 TrackingRunner::~TrackingRunner() {
@@ -211,6 +212,7 @@ bool TrackingRunner::isRecording() const { return state_->recording.isRunning();
 void TrackingRunner::enableMultiModel(const std::vector<MultiModelEntry>& entries) {
   std::vector<std::unique_ptr<IEvaluator>> evaluators;
   try {
+    if (entries.empty()) throw std::invalid_argument("No models");
     for (const MultiModelEntry& entry : entries)
       evaluators.push_back(tracking_runner::loadForMultiModel(*state_, entry));
   } catch (const std::exception& error) {

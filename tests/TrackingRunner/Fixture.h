@@ -18,9 +18,8 @@
 #include "Capture/PlainCamera.h"
 #include "TrackingRunner/TrackingRunner.h"
 #include "log/Log.h"
-#include "resource_manager/ResourceManager.h"
 #include "support/ErrorOf.h"
-#include "support/TemporaryFolder.h"
+#include "support/UserFolder.h"
 
 /// A camera, models and a hand tracker that only keep a diary, and a listener that keeps one too.
 namespace vesk::test {
@@ -79,7 +78,7 @@ class DiaryCamera : public PlainCamera {
                                         std::vector<uint32_t>());
   }
 
-  ImageResolution get_image_size() const override { return {8, 8}; }
+  ImageResolution get_image_size() const override { return image_size; }
   bool is_valid_fps(double fps) const override { return fps <= 120; }
   bool set_fps(double fps) override { return note("fps", fps); }
   bool set_exposure(uint64_t exposure, bool force) override {
@@ -114,6 +113,7 @@ class DiaryCamera : public PlainCamera {
   }
   std::optional<ImuSample> get_imu_sample() override { return on_motion(); }
 
+  ImageResolution image_size{8, 8};
   std::atomic<bool> open = true;
   std::atomic<bool> silent = false;
   std::shared_ptr<Calibration> calibration = std::make_shared<qm::KbRad4>(std::vector<qm::KbRad4Camera>(2));
@@ -212,10 +212,18 @@ class DiaryHandTracker : public HandTracker {
   std::vector<std::unique_ptr<IEvaluator>> multi_model_;
 };
 
-/// A model for two cameras of 8 x 8 pixels.
-inline ModelInfo modelOf(const std::string& id, int number = 1, bool frame_subtraction = false) {
-  return ModelInfo("archive", number, id, 2, {8, 8, false}, "", frame_subtraction, {}, false, {});
+/// A model for two cameras.
+inline ModelInfo modelNamed(const std::string& id, int number = 1, bool frame_subtraction = false,
+                            uint64_t image_size = 8) {
+  return ModelInfo("archive", number, id, 2, {image_size, image_size, false}, "", frame_subtraction, {},
+                   false, {});
 }
+
+struct ModelList : IModelManager {
+  explicit ModelList(std::vector<ModelInfo> models) : models(std::move(models)) {}
+  std::vector<ModelInfo> getPlatformModels(const ModelQuery&) const override { return models; }
+  const std::vector<ModelInfo> models;
+};
 
 class DiaryResources : public TrackingRunner::ResourceCreator {
  public:
@@ -233,23 +241,16 @@ class DiaryResources : public TrackingRunner::ResourceCreator {
     if (model.getId() == "broken") return nullptr;
     return std::make_unique<DiaryEvaluator>(model);
   }
-  std::unique_ptr<IModelManager> createModelManager() override { return std::make_unique<Manager>(models); }
+  std::unique_ptr<IModelManager> createModelManager() override { return std::make_unique<ModelList>(models); }
   std::unique_ptr<IModelManager> createSpecificModelManager(const std::string& path) override {
     if (path != "own") throw std::runtime_error("Could not find model at: " + path);
-    return std::make_unique<Manager>(own_models);
+    return std::make_unique<ModelList>(own_models);
   }
 
   const std::shared_ptr<DiaryHandTracker> hand_tracker;
   std::function<void(float)> exposure_step;
-  std::vector<ModelInfo> models{modelOf("first")};
-  std::vector<ModelInfo> own_models{modelOf("own")};
-
- private:
-  struct Manager : IModelManager {
-    explicit Manager(std::vector<ModelInfo> models) : models(std::move(models)) {}
-    std::vector<ModelInfo> getPlatformModels(const ModelQuery&) const override { return models; }
-    const std::vector<ModelInfo> models;
-  };
+  std::vector<ModelInfo> models{modelNamed("first")};
+  std::vector<ModelInfo> own_models{modelNamed("own")};
 };
 
 class DiaryListener : public TrackingRunner::Listener {
@@ -261,8 +262,9 @@ class DiaryListener : public TrackingRunner::Listener {
                                            "turned", "masked", "images",   "auto exposure"};
     diary_.write(fmt::format("{} {}", id, kReasons[static_cast<int>(reason)]));
   }
-  void onTrackingEvent(uint32_t id, const TrackingResult&, float, const TrackingRunner::Source&) override {
-    diary_.write(fmt::format("{} hands", id));
+  void onTrackingEvent(uint32_t id, const TrackingResult& result, float,
+                       const TrackingRunner::Source&) override {
+    if (result.event().hand_count > 0) diary_.write(fmt::format("{} hands", id));
   }
   void onImageEvent(uint32_t id, const FrameInfo&, const cv::Mat&,
                     const std::shared_ptr<const UndistortionTable>& undistortion,
@@ -289,19 +291,9 @@ class DiaryListener : public TrackingRunner::Listener {
   Diary& diary_;
 };
 
-/// The user's folder, which a process chooses once.
-inline const std::filesystem::path& userFolder() {
-  static const TemporaryFolder folder;
-  static const bool chosen = (ResourceManager::SetUserAccessibleDirectory(folder), true);
-  static_cast<void>(chosen);
-  return folder;
-}
-
 /// A runner for device 7.
 class TrackingRunnerTest : public testing::Test {
  protected:
-  TrackingRunnerTest() { std::filesystem::remove(ResourceManager::HandTrackerConfigPath()); }
-
   /// Makes the runner, with these settings in its configuration, and starts it.
   void start(std::initializer_list<std::pair<const char*, Value>> settings = {}) {
     for (const auto& [key, value] : settings) config.set(key, value);
@@ -324,7 +316,8 @@ class TrackingRunnerTest : public testing::Test {
     ASSERT_TRUE(diary.has("7 tracking"));
   }
 
-  Config config{userFolder() / "hand_tracker_config.json"};
+  const UserFolder folder;
+  Config config{folder / "hand_tracker_config.json"};
   Diary diary;
   DiaryListener listener{diary};
   const std::shared_ptr<DiaryCamera> camera = std::make_shared<DiaryCamera>(diary);

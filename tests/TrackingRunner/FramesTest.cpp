@@ -66,9 +66,11 @@ TEST_F(TrackingRunnerTest, LooksAtFewFramesWhileNobodyIsThere) {
   track();
   std::this_thread::sleep_for(150ms);
   hands.runs = 0;
+  const auto begin = std::chrono::steady_clock::now();
   std::this_thread::sleep_for(500ms);
   EXPECT_GE(hands.runs, 3);
-  EXPECT_LE(hands.runs, 9) << "at most three frames, each looked at three times";
+  EXPECT_LE(hands.runs, 3 * ((std::chrono::steady_clock::now() - begin) / 200ms + 1))
+      << "three for each frame";
 
   hands.hands = 1;
   diary.clear();
@@ -86,10 +88,9 @@ TEST_F(TrackingRunnerTest, RecordsWithAndWithoutTracking) {
   runner->startRecording(settings, true);
   EXPECT_TRUE(runner->isRecording());
   EXPECT_EQ(errorOf([&] { runner->startRecording(settings, true); }), "TrackingRunner is already recording");
-  std::this_thread::sleep_for(10ms);
   diary.clear();
   std::this_thread::sleep_for(50ms);
-  EXPECT_EQ(diary.countOf("7 hands"), 0);
+  EXPECT_LE(diary.countOf("7 hands"), 1) << "from a frame on its way";
   const auto files = runner->stopRecording();
   ASSERT_EQ(files.size(), 1u);
   EXPECT_GT(files.front().frames, 0u);

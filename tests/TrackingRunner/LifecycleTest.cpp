@@ -38,6 +38,14 @@ TEST_F(TrackingRunnerTest, TriesAgainAfterErrorsButNotForEver) {
   EXPECT_FALSE(runner->status().tracking);
 }
 
+TEST_F(TrackingRunnerTest, EndsWhenTheDeviceKeepsFailingBesideTheFrames) {
+  camera->on_motion = []() -> std::optional<ImuSample> { throw std::runtime_error("no luck"); };
+  start();
+  track();
+  EXPECT_TRUE(diary.has("7 ended"));
+  EXPECT_EQ(diary.countOf("7 closed"), 0);
+}
+
 TEST_F(TrackingRunnerTest, EndsWhenTheDeviceCloses) {
   for (const bool after_frames : {false, true}) {
     SCOPED_TRACE(after_frames);

@@ -74,15 +74,14 @@ TEST_F(TrackingRunnerTest, AnIdleRunnerAppliesEachMessageAtOnce) {
 TEST_F(TrackingRunnerTest, RunsSeveralModelsSideBySide) {
   start();
   const std::vector<MultiModelEntry> entries{{21, 7, "own", {}}, {22, 7, "own", {}}};
-  resources->own_models = {modelOf("subtracts", 1, true),
-                           ModelInfo("archive", 1, "larger", 2, {16, 16, false}, "", false, {}, false, {})};
+  resources->own_models = {modelNamed("subtracts", 1, true), modelNamed("larger", 1, false, 16)};
   EXPECT_EQ(errorOf([&] { runner->enableMultiModel(entries); }),
             "Couldn't enable multi-model: Model own incompatible");
   resources->own_models.clear();
   EXPECT_EQ(errorOf([&] { runner->enableMultiModel(entries); }),
             "Couldn't enable multi-model: Model own does not exist");
 
-  resources->own_models = {modelOf("subtracts", 1, true), modelOf("fits")};
+  resources->own_models = {modelNamed("subtracts", 1, true), modelNamed("fits")};
   runner->enableMultiModel(entries);
   EXPECT_TRUE(diary.has("devices changed"));
   push<ControlMessage<Message::StartTracking>>();

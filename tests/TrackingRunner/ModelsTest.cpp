@@ -17,14 +17,14 @@ class ModelSelectionTest : public TrackingRunnerTest {
 };
 
 TEST_F(ModelSelectionTest, TriesTheNextModelWhenOneCannotRun) {
-  resources->models = {modelOf("broken", 9), modelOf("good")};
+  resources->models = {modelNamed("broken", 9), modelNamed("good")};
   start();
   track();
   EXPECT_EQ(activeModel(), "good");
 }
 
 TEST_F(ModelSelectionTest, StaysIdleWithoutAModelAndTracksOnceThereIsOne) {
-  resources->models = {modelOf("broken")};
+  resources->models = {modelNamed("broken")};
   start();
   runner->setModel("mistyped");  // leaves tracking as it is, however often it is tried
   for (int i = 0; i < 12; ++i) push<ControlMessage<Message::StartTracking>>();
@@ -40,7 +40,7 @@ TEST_F(ModelSelectionTest, StaysIdleWithoutAModelAndTracksOnceThereIsOne) {
 }
 
 TEST_F(ModelSelectionTest, SwitchesWhileFramesGoOn) {
-  resources->models = {modelOf("first", 9), modelOf("second", 8)};
+  resources->models = {modelNamed("first", 9), modelNamed("second", 8)};
   start();
   track();
   EXPECT_EQ(activeModel(), "first");
@@ -76,15 +76,16 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   start();
   track();
   EXPECT_TRUE(diary.has("attributes 90"));
-  EXPECT_FALSE(runner->setFramerate(500));
-  EXPECT_TRUE(runner->setFramerate(60));
-  EXPECT_TRUE(diary.has("fps 60"));
-  std::this_thread::sleep_for(10ms);  // until the runner has heard that it was accepted
+  push<FramerateMessage>(60.0);
   push<ReloadMessage>(true);
   EXPECT_TRUE(diary.has("attributes 60"));
   diary.clear();
   reload(std::nullopt, std::vector<std::string>{"fast_hand_motion"}, std::nullopt);
   EXPECT_TRUE(diary.has("attributes 90")) << "a hint weighs more";
+
+  EXPECT_FALSE(runner->setFramerate(500));
+  EXPECT_TRUE(runner->setFramerate(45));
+  EXPECT_TRUE(diary.has("fps 45"));
 }
 
 }  // namespace

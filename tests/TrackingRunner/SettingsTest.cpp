@@ -7,13 +7,14 @@ namespace {
 
 TEST_F(TrackingRunnerTest, BringsTheLatestSettingsToTheDevice) {
   std::promise<void> go;
-  // The auxiliary thread asks for the first sample once it has applied what there is.
-  camera->on_motion = [wait = go.get_future().share()]() -> std::optional<ImuSample> {
+  camera->on_motion = [this, wait = go.get_future().share()]() -> std::optional<ImuSample> {
+    diary.write("busy");
     wait.wait();
     return {};
   };
   start();
   track();
+  ASSERT_TRUE(diary.has("busy"));
   runner->setGain(3);
   runner->setGain(7.9);
   runner->setExposure(100, false);

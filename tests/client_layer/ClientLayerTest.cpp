@@ -217,6 +217,14 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -", "policy [1] 8 -"));
 }
 
+TEST_F(ClientLayerTest, AnswersManyRequestsWhileNoCameraReports) {
+  connect(1, true);
+  const auto start = std::chrono::steady_clock::now();
+  for (int i = 0; i < 400; ++i) layer->PushInputEvent(std::make_shared<PolicyFlagUpdate>(1, 0, 0, kNone));
+  for (int i = 0; i < 400; ++i) ASSERT_TRUE(layer->PopOutputEvent(std::chrono::seconds(20)));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));  // 20 s if each had a turn
+}
+
 TEST_F(ClientLayerTest, CollectsTheHintsOfADevice) {
   start(R"({"mandatory_hints": ["m"], "default_hints": ["d", 5, true]})");
   plug({1, 2});

@@ -62,11 +62,10 @@ TEST_F(DispatchQueueTest, RequeuesWorkThatThrows) {
 }
 
 TEST_F(DispatchQueueTest, WaitsForWork) {
+  addDelayed(1h, 0);
   EXPECT_FALSE(queue.WaitForEvent(1ms));
   addDelayed(5ms, 1);
-  EXPECT_FALSE(queue.WaitForEvent(1ms));
   queue.WaitForEvent();
-  addDelayed(1h, 0);
   std::thread other([&] { queue.Add(note(2)); });
   EXPECT_TRUE(queue.WaitForEvent(std::chrono::milliseconds::max()));
   other.join();

@@ -151,7 +151,6 @@ TrackingResult HandTrackerImpl::trackOrReport(Model& model, ModelHands& hands, c
   }
 }
 
-/// For the results that leave the tracker.
 void HandTrackerImpl::finish(const Shot& shot, std::vector<TrackingResult>& results) {
   frame_rate_.add(shot.info.timestamp * 1000);
   scores_ = hands_.front().scores();

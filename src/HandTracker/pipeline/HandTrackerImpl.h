@@ -50,9 +50,10 @@ class HandTrackerImpl : public HandTracker {
  private:
   struct Model {
     std::unique_ptr<IEvaluator> evaluator;
-    std::shared_ptr<const Calibration> calibration =
-        nullptr;           ///< the camera's latest, until the model has got it
-    bool failing = false;  ///< side by side with others
+    /// The camera's latest, until the model has got it.
+    std::shared_ptr<const Calibration> calibration = nullptr;
+    /// Since its last result. Only kept side by side with others.
+    bool failing = false;
   };
 
   /// One frame set, as `process` gets it.
@@ -70,6 +71,7 @@ class HandTrackerImpl : public HandTracker {
   std::vector<TrackingResult> trackSideBySide(const Shot& shot);
   TrackingResult trackOrReport(Model& model, ModelHands& hands, const Shot& shot);
 
+  /// What all results have in common that leave the tracker.
   void finish(const Shot& shot, std::vector<TrackingResult>& results);
 
   void throwIfMultiModel() const;

@@ -17,8 +17,8 @@ namespace vesk {
 /// A plain value. One thread at a time uses it.
 class ModelHands {
  public:
-  /// Takes what the model has found in the next frame. It counts a hand as lost, and so isn't sure of it at
-  /// all, when its variance reaches the kill threshold.
+  /// Takes what the model has found in the next frame. It is the surer of a hand, the further the variance
+  /// stays below the kill threshold.
   TrackingResult update(const EvaluatorOutput& output, float kill_threshold, const FrameInfo& info,
                         HandContext& context);
 

@@ -25,8 +25,8 @@ void Fill(const Site& site, VESK_CONNECTION handle, VESK_DEVICE device, uint8_t 
 
 /// Maps a point of a camera's image, or a ray. The points have a z of 1.
 template <typename Question>
-VESK_VECTOR Map(const Site& site, VESK_CONNECTION handle, VESK_DEVICE device, uint8_t camera, VESK_VECTOR point,
-                Question question) {
+VESK_VECTOR Map(const Site& site, VESK_CONNECTION handle, VESK_DEVICE device, uint8_t camera,
+                VESK_VECTOR point, Question question) {
   constexpr float kNone = std::numeric_limits<float>::quiet_NaN();
   if (!handle) return {kNone, kNone, 1};
   return Guarded(site, VESK_VECTOR{}, [&] {
@@ -98,7 +98,8 @@ void VeskExtrinsicCameraMatrixByIndexEx(VESK_CONNECTION handle, VESK_DEVICE devi
 void VeskScaleOffsetMatrix(VESK_CONNECTION handle, eVeskCameraSide camera, float* dest) {
   VeskScaleOffsetMatrixByIndexEx(handle, nullptr, IndexOf(camera), dest);
 }
-void VeskScaleOffsetMatrixEx(VESK_CONNECTION handle, VESK_DEVICE device, eVeskCameraSide camera, float* dest) {
+void VeskScaleOffsetMatrixEx(VESK_CONNECTION handle, VESK_DEVICE device, eVeskCameraSide camera,
+                             float* dest) {
   VeskScaleOffsetMatrixByIndexEx(handle, device, IndexOf(camera), dest);
 }
 void VeskScaleOffsetMatrixByIndex(VESK_CONNECTION handle, uint8_t camera, float* dest) {

@@ -12,7 +12,8 @@
 namespace vesk {
 namespace {
 
-/// Applications built for an older header pass a shorter record. What it covers only in part counts as absent.
+/// Applications built for an older header pass a shorter record. What it covers only in part counts as
+/// absent.
 VESK_CONNECTION_CONFIG KnownPart(const VESK_CONNECTION_CONFIG& config) {
   size_t known = 0;
   for (const size_t end : {offsetof(VESK_CONNECTION_CONFIG, server_settings),

@@ -12,8 +12,8 @@
 #include "VeskC/shared/ApiCallScope.h"
 #include "VeskC/shared/api_exception.h"
 
-/// What every exported function is wrapped in: no exception reaches the application, and the "veskc" log tells
-/// what went wrong.
+/// What every exported function is wrapped in: no exception reaches the application, and the "veskc" log
+/// tells what went wrong.
 ///
 ///   eVeskRS VeskGetFrameSize(VESK_CONNECTION handle, uint64_t* size) {
 ///     return vesk::Traced(__func__, [&]() -> vesk::Result {
@@ -22,11 +22,14 @@
 ///     });
 ///   }
 
-/// What a connection handle points to. A call takes a copy of the pointer, so that the connection stays until the
-/// call ends, whoever destroys the handle meanwhile.
+/// What a connection handle points to. A call takes a copy of the pointer, so that the connection stays until
+/// the call ends, whoever destroys the handle meanwhile.
 struct VESK_CONNECTION_HOLDER {
   std::shared_ptr<vesk::VeskConnection> connection;
 };
+
+/// A cancelled thread unwinds like an exception, but without an object that a reference could refer to.
+#define VESK_CATCHES_CANCELLATION __attribute__((no_sanitize("undefined")))
 
 namespace vesk {
 
@@ -45,7 +48,7 @@ struct Site {
 
 /// A result code, with the line that returned it.
 struct Result {
-  Result(eVeskRS code, int line = __builtin_LINE()) : code(code), line(line) {}  // NOLINT: converts on purpose
+  Result(eVeskRS code, int line = __builtin_LINE()) : code(code), line(line) {}  // NOLINT
 
   eVeskRS code;
   int line;
@@ -53,7 +56,7 @@ struct Result {
 
 /// Runs a function. What it throws is logged, and `otherwise` returned.
 template <typename T, typename Function>
-T Guarded(const Site& site, T otherwise, Function&& function) {
+VESK_CATCHES_CANCELLATION T Guarded(const Site& site, T otherwise, Function&& function) {
   try {
     return std::forward<Function>(function)();
   } catch (const std::exception& error) {
@@ -94,7 +97,7 @@ void TracedVoid(const Site& site, Function&& function) {
 
 /// Runs what may fail for a reason that has a code: the code, or success.
 template <typename Function>
-eVeskRS Answer(Function&& function) {
+VESK_CATCHES_CANCELLATION eVeskRS Answer(Function&& function) {
   try {
     if constexpr (std::is_void_v<std::invoke_result_t<Function>>) {
       function();

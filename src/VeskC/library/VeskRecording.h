@@ -10,11 +10,12 @@
 
 namespace vesk {
 
-/// Tracking events in a file, for an application that writes them or reads them back. One thread at a time uses
-/// it. It ends when the file does, and when something fails.
+/// Tracking events in a file, for an application that writes them or reads them back. One thread at a time
+/// uses it. It ends when the file does, and when something fails.
 class VeskRecording {
  public:
-  /// `mode` are `eVeskRecordingFlags`: either reading or writing, and more. Throws when the file can't be opened.
+  /// `mode` are `eVeskRecordingFlags`: either reading or writing, and more. Throws when the file can't be
+  /// opened.
   VeskRecording(const char* path, uint32_t mode);
 
   /// As it was opened; 0 once it has ended.

@@ -9,6 +9,11 @@
 #include "log/Log.h"
 
 namespace vesk {
+namespace {
+
+constexpr std::chrono::milliseconds kAttemptPause{100};
+
+}  // namespace
 
 /// What has come of the search.
 struct PortSlot::Answer {
@@ -33,8 +38,11 @@ struct PortSlot::Answer {
 };
 
 PortSlot::PortSlot(int32_t port, std::shared_ptr<glue::IPCClient> client,
-                   std::shared_ptr<ConnectionContext> context)
-    : port(port), client_(std::move(client)), answer_(std::make_shared<Answer>()) {
+                   std::shared_ptr<ConnectionContext> context, TimePoint next_attempt)
+    : port(port),
+      client_(std::move(client)),
+      answer_(std::make_shared<Answer>()),
+      next_attempt_(next_attempt) {
   client_->SetConnectCallback([answer = answer_, context = std::move(context)](const auto& endpoint) {
     answer->Begin(context, endpoint);
   });
@@ -43,7 +51,9 @@ PortSlot::PortSlot(int32_t port, std::shared_ptr<glue::IPCClient> client,
 PortSlot::~PortSlot() { Close(); }
 
 void PortSlot::Connect() {
-  if (connecting_) return;
+  const TimePoint now = std::chrono::steady_clock::now();
+  if (connecting_ || now < next_attempt_) return;
+  next_attempt_ = now + kAttemptPause;
   ApiCallScope scope("HandleTryConnect");
   VESK_LOG_DEBUG(console, "Trying to connect to port {}", port);
   try {

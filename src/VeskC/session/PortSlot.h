@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 
@@ -16,7 +17,11 @@ class VeskSession;
 /// The polling thread connects and closes it. Any thread may ask for the session.
 class PortSlot {
  public:
-  PortSlot(int32_t port, std::shared_ptr<glue::IPCClient> client, std::shared_ptr<ConnectionContext> context);
+  using TimePoint = std::chrono::steady_clock::time_point;
+
+  /// Doesn't connect before its time: that of the slot before it with the same address.
+  PortSlot(int32_t port, std::shared_ptr<glue::IPCClient> client, std::shared_ptr<ConnectionContext> context,
+           TimePoint next_attempt);
   /// Closes.
   ~PortSlot();
   PortSlot(const PortSlot&) = delete;
@@ -24,6 +29,8 @@ class PortSlot {
 
   /// Begins to look for the service, unless it does so already. An address that can't be is logged once.
   void Connect();
+  /// When the address may be tried anew: whoever is there may refuse every client at once.
+  TimePoint next_attempt() const { return next_attempt_; }
   /// Empty until the service has been found.
   std::shared_ptr<VeskSession> session() const;
   /// The service was found, but the connection ended before it answered the login.
@@ -38,6 +45,7 @@ class PortSlot {
 
   const std::shared_ptr<glue::IPCClient> client_;
   const std::shared_ptr<Answer> answer_;  // shared with the io thread, which must not own the client
+  TimePoint next_attempt_;
   bool connecting_ = false;
   bool reported_ = false;
 };

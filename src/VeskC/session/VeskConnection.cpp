@@ -24,7 +24,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
-constexpr milliseconds kAttemptPause{2};
+constexpr milliseconds kLookPause{2};
 
 /// The service knows two origins.
 CoordinateFrame KnownOrigin(uint32_t origin) {
@@ -47,31 +47,28 @@ VeskConnection::~VeskConnection() {
 
 // ---- Reaching the service ----
 
-std::shared_ptr<PortSlot> VeskConnection::MakeSlot(int32_t port) const {
+std::shared_ptr<PortSlot> VeskConnection::MakeSlot(int32_t port, TimePoint next_attempt) const {
   std::shared_ptr<glue::IPCClient> client;
   if (port == ServerEndpointConfig::kLocalSocket)
     client = std::make_shared<glue::LocalIPCClient>(config_.tracking_server_pipe_name);
   else
     client = std::make_shared<glue::NetIPCClient>(config_.tracking_server_ip, port);
-  return std::make_shared<PortSlot>(port, std::move(client), context_);
-}
-
-VeskConnection::Slots VeskConnection::MakeSlots() const {
-  Slots slots;
-  for (const int32_t port : config_.Ports()) slots.push_back(MakeSlot(port));
-  return slots;
+  return std::make_shared<PortSlot>(port, std::move(client), context_, next_attempt);
 }
 
 void VeskConnection::OpenConnection() {
   ApiCallScope scope("OpenConnection");
+  Open({});
+  scope.Return();
+}
+
+void VeskConnection::Open(TimePoint next_attempt) {
   context_->Open();
   Slots old;  // ends without the lock
-  {
-    const std::lock_guard lock(slots_mutex_);
-    old = std::exchange(slots_, MakeSlots());
-  }
+  const std::lock_guard lock(slots_mutex_);
+  old.swap(slots_);
+  for (const int32_t port : config_.Ports()) slots_.push_back(MakeSlot(port, next_attempt));
   open_ = true;
-  scope.Return();
 }
 
 void VeskConnection::CloseConnection() {
@@ -123,42 +120,34 @@ std::shared_ptr<PortSlot> VeskConnection::FindService(milliseconds timeout) {
     const std::lock_guard lock(slots_mutex_);
     slots = slots_;
   }
-  for (const auto& slot : slots) slot->Connect();
-
   // Each address gets its share of the time to answer the login.
   const TimePoint share = slots.empty() ? end : start + (end - start) / static_cast<int>(slots.size());
   for (;;) {
+    for (const auto& slot : slots) slot->Connect();
     for (auto& slot : slots)
       if (PollNewSession(&slot, share)) return slot;
     if (Clock::now() >= end) break;
-    std::this_thread::sleep_until(std::min(Clock::now() + kAttemptPause, end));
+    std::this_thread::sleep_until(std::min(Clock::now() + kLookPause, end));
   }
 
   const std::lock_guard lock(slots_mutex_);
   if (!config_.AddDefaultPorts()) return nullptr;
   for (const int32_t port : config_.Ports())
-    if (port != ServerEndpointConfig::kLocalSocket) slots_.push_back(MakeSlot(port));
+    if (port != ServerEndpointConfig::kLocalSocket) slots_.push_back(MakeSlot(port, {}));
   return nullptr;
 }
 
-/// True when the service has answered the login.
 bool VeskConnection::PollNewSession(std::shared_ptr<PortSlot>* slot, TimePoint deadline) {
   const auto session = (*slot)->session();
   if (session) session->Poll(deadline);
   if (session && session->IsAuthenticated()) return true;
-  if ((*slot)->HasFailed()) *slot = Replace(*slot);
-  return false;
-}
+  if (!(*slot)->HasFailed()) return false;
 
-std::shared_ptr<PortSlot> VeskConnection::Replace(const std::shared_ptr<PortSlot>& slot) {
-  std::shared_ptr<PortSlot> next;
-  {
-    const std::lock_guard lock(slots_mutex_);
-    next = MakeSlot(slot->port);
-    std::replace(slots_.begin(), slots_.end(), slot, next);
-  }
-  next->Connect();
-  return next;
+  const auto failed = *slot;  // ends without the lock
+  const std::lock_guard lock(slots_mutex_);
+  *slot = MakeSlot(failed->port, failed->next_attempt());
+  std::replace(slots_.begin(), slots_.end(), failed, *slot);
+  return false;
 }
 
 void VeskConnection::Establish(const std::shared_ptr<PortSlot>& slot) {
@@ -178,8 +167,8 @@ void VeskConnection::Reopen(std::shared_ptr<PortSlot> lost) {
     current_.reset();
   }
   lost->Close();
+  Open(lost->next_attempt());
   lost_ = std::move(lost);
-  OpenConnection();
 }
 
 std::shared_ptr<PortSlot> VeskConnection::CurrentSlot() const {

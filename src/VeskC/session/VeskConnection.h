@@ -98,15 +98,18 @@ class VeskConnection : public std::enable_shared_from_this<VeskConnection> {
   using Slots = std::vector<std::shared_ptr<PortSlot>>;
   using TimePoint = std::chrono::steady_clock::time_point;
 
+  /// Begins to look for the service, but not before the given time.
+  void Open(TimePoint next_attempt);
+  /// With the slots mutex held.
+  std::shared_ptr<PortSlot> MakeSlot(int32_t port, TimePoint next_attempt) const;
+
   // With the poll mutex held.
+  /// Empty when the time is up.
   std::shared_ptr<PortSlot> FindService(std::chrono::milliseconds timeout);
+  /// True when the service has answered the login. Replaces a slot whose connection ended before.
   bool PollNewSession(std::shared_ptr<PortSlot>* slot, TimePoint deadline);
   void Establish(const std::shared_ptr<PortSlot>& slot);
   void Reopen(std::shared_ptr<PortSlot> lost);
-
-  std::shared_ptr<PortSlot> MakeSlot(int32_t port) const;
-  Slots MakeSlots() const;
-  std::shared_ptr<PortSlot> Replace(const std::shared_ptr<PortSlot>& slot);
 
   std::shared_ptr<PortSlot> CurrentSlot() const;
   /// Empty without a connection to the service.

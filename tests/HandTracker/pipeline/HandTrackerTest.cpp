@@ -155,6 +155,24 @@ TEST_F(HandTrackerTest, ReportsWhatTheModelSays) {
   }
 }
 
+TEST_F(HandTrackerTest, LaysBonesAlongTheJointsUnlessToldOtherwise) {
+  BoneLengths lengths{};
+  lengths[HandJoints::tip(1) - 1] = 0.05f;  // an index finger with a very long end
+  EvaluatorOutput output{poseOf(ScriptedHand{}, std::nullopt), {}, {}};
+  output.pose.applyLeftBoneLengths(lengths);
+  for (const bool squishy : {true, false}) {
+    config.set("use_squishy_hands", squishy);
+    const auto tracker = make();
+    tracker->set_evaluator(std::make_unique<ScriptedEvaluator>([&] { return output; }));
+    const TrackingResult result = tracker->process(info, {frame}, nullptr).at(0);
+    const VESK_HAND& hand = result.hands()[0];
+    EXPECT_NEAR(hand.palm.width + 0, CapsuleHand::kWidth, 1e-3);
+    const Eigen::Vector3f tip(&result.joints[0][3 * HandJoints::tip(1)]);
+    const float distance = (unpacked(hand.digits[1].distal.next_joint) - tip).norm();
+    EXPECT_EQ(distance < 1e-3f, squishy) << distance;
+  }
+}
+
 TEST_F(HandTrackerTest, LetsANewModelTakeOver) {
   EXPECT_FALSE(tracker->has_evaluator());
   EXPECT_TRUE(next().empty());
@@ -207,6 +225,8 @@ TEST_F(HandTrackerTest, AdjustsTheExposureWhereItShould) {
     EXPECT_EQ(make(mode)->is_auto_exposure_enabled(), enabled) << setting;
     EXPECT_EQ(camera->exposure_resets, !enabled);
   }
+  config.set("auto_exposure_config", "bright");
+  EXPECT_NE(errorOf([&] { make(); }), "");
 
   tracker->set_evaluator(model(never));
   for (int i = 0; i < 3; ++i) next();

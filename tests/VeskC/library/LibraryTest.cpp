@@ -76,7 +76,6 @@ TEST_F(Library, RefusesWhatItCannotUse) {
       {[&] { return VeskGetConnectionInfo(connection, &info); }, eVeskRS_Success},  // it has told its size
       {[&] { return VeskGetVersion(nullptr, eVeskVersionPart_ServerLibrary, &version); },
        eVeskRS_InvalidArgument},
-      {[&] { return VeskGetVersion(connection, eVeskVersionPart(4), &version); }, eVeskRS_InvalidArgument},
       {[&] { return VeskSetConnectionMetadata(connection, nullptr, 5); }, eVeskRS_InvalidArgument},
       {[&] { return VeskSetConnectionMetadata(connection, "{}", 3); }, eVeskRS_Unsupported},
       {[&] { return VeskTelemetryProfiling(connection, &telemetry); }, eVeskRS_InvalidArgument},

@@ -113,7 +113,7 @@ TEST_F(Images, AreTurnedForCamerasBuiltInTurned) {
   const VESK_IMAGE_EVENT event = Poll();
   EXPECT_THAT(Pixels(event.image[0]), ElementsAre(3, 7, 11, 15, 2, 6, 10, 14, 1, 5, 9, 13, 0, 4, 8, 12));
   EXPECT_THAT(Pixels(event.image[1]), ElementsAre(12, 8, 4, 0, 13, 9, 5, 1, 14, 10, 6, 2, 15, 11, 7, 3));
-  EXPECT_EQ(event.image[1].matrix_version, event.image[0].matrix_version + 1);
+  EXPECT_EQ(+event.image[1].matrix_version, event.image[0].matrix_version + 1);
 }
 
 TEST_F(Images, ThatAreDamagedHarmNoOthers) {
