@@ -2,6 +2,7 @@
 
 #include <benchmark/benchmark.h>
 #include <immintrin.h>
+#include <xnnpack.h>
 
 #include <algorithm>
 #include <chrono>
@@ -103,7 +104,7 @@ void measure(benchmark::State& state, Run run) {
     fastest = std::min(fastest, seconds);
     if (__builtin_cpu_supports("fma")) peak = std::min(peak, secondsOf(multiplyAndAdd));
   }
-  state.counters["of_peak"] = products() / fastest / (8.0 * kSums * kRounds / peak);
+  if (peak < kInfinity) state.counters["of_peak"] = products() / fastest / (8.0 * kSums * kRounds / peak);
 }
 
 template <typename Options>
@@ -149,9 +150,8 @@ void invoke(benchmark::State& state) {
 }
 BENCHMARK(invoke)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-void convolutions(benchmark::State& state, Bind (*bindConvolution)(const Convolution&)) {
-  if (bindConvolution == bindAvx2Convolution && !__builtin_cpu_supports("fma"))
-    return state.SkipWithError("no AVX2");
+void convolutions(benchmark::State& state, Bind (*bind)(const Convolution&)) {
+  if (bind == bindAvx2Convolution && !__builtin_cpu_supports("fma")) return state.SkipWithError("no AVX2");
   xnn_initialize(nullptr);
   std::vector<Task> tasks;
   std::vector<Buffer> buffers;
@@ -159,22 +159,18 @@ void convolutions(benchmark::State& state, Bind (*bindConvolution)(const Convolu
   forEachLayer([&](const Layer& layer, int size, int inputs, int outputs) {
     const bool depthwise = layer.outputs == 0;
     const size_t groups = depthwise ? inputs : 1;
-    const Sweep sweep{
-        {layer.kernel, layer.kernel}, {layer.stride, layer.stride}, {1, 1}, file::Padding::Same};
+    const Size window{layer.kernel, layer.kernel};
+    const Size stride{layer.stride, layer.stride};
+    const Sweep sweep{window, stride, {1, 1}, file::Padding::Same};
     const Shape image{1, size, size, inputs};
     const Shape result = sweep.over(image, outputs);
     const std::vector<float> filter = weights(layer.kernel * layer.kernel * outputs * inputs / groups);
-    const Bind bind = bindConvolution({image,
-                                       result,
-                                       sweep,
-                                       {groups, inputs / groups, outputs / groups},
-                                       {-kInfinity, kInfinity},
-                                       filter.data(),
-                                       nullptr,
-                                       depthwise});
+    const Groups split{groups, inputs / groups, outputs / groups};
+    const Limits limits{-kInfinity, kInfinity};
+    const Bind step = bind({image, result, sweep, split, limits, filter.data(), nullptr, depthwise});
     const void* from = buffers.back().get();
     buffers.push_back(buffer(elementCount(result)));
-    tasks.push_back(bind({{from}, buffers.back().get()}));
+    tasks.push_back(step({{from}, buffers.back().get()}));
   });
   measure(state, [&] {
     for (const Task& task : tasks) task();

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstdint>
+#include <iterator>
 #include <memory>
 #include <vector>
 
@@ -34,14 +36,14 @@ struct Part {
   std::vector<Vector> weights;  ///< The biases, then the weights of each input in the order of the sum.
 };
 
-/// A convolution over a list of pixels: all that its windows cover, row by row.
+/// What the kernels need to know. Steps are between places in the list of pixels.
 struct Layer {
   Size window;
   int inputs;
   ptrdiff_t outputs;
   Limits limits;
-  ptrdiff_t rowStep;     ///< From one row of the window to the next.
-  ptrdiff_t columnStep;  ///< From one column of the window to the next.
+  ptrdiff_t rowStep;     ///< From one row of a window to the next.
+  ptrdiff_t columnStep;  ///< From one column of a window to the next.
   ptrdiff_t pixelStep;   ///< From one window to the next.
 };
 
@@ -126,33 +128,32 @@ const Kernel* depthwiseKernels(int width, int stride) {
 std::vector<Vector> pack(const Convolution& convolution, int first, int vectors) {
   const auto& [image, result, sweep, groups, limits, weights, bias, depthwise] = convolution;
   const size_t inputs = groups.inputs * sweep.window.height * sweep.window.width;
+  const size_t outputs = result[3];
   std::vector<Vector> packed((1 + inputs) * vectors);
-  for (size_t i = 0; i < packed.size(); ++i) {
-    for (int lane = 0; lane < kLanes; ++lane) {
-      const size_t output = first + i % vectors * kLanes + lane;
-      float& to = packed[i].lanes[lane];
-      if (i < static_cast<size_t>(vectors))
-        to = bias ? bias[output] : 0;
-      else
-        to = depthwise ? weights[(i / vectors - 1) * result[3] + output]
-                       : weights[output * inputs + i / vectors - 1];
+  for (int i = 0; i < vectors * kLanes; ++i) {
+    const size_t output = first + i;
+    Vector* to = &packed[i / kLanes];
+    to->lanes[i % kLanes] = bias ? bias[output] : 0;
+    for (size_t input = 0; input < inputs; ++input) {
+      to += vectors;
+      to->lanes[i % kLanes] = weights[depthwise ? input * outputs + output : output * inputs + input];
     }
   }
   return packed;
 }
 
-/// The last part starts earlier where the outputs don't divide evenly, and computes some again.
+/// Where the outputs don't divide evenly, the last part starts earlier and computes some again.
 std::vector<Part> split(const Convolution& convolution) {
+  const auto& [window, stride, dilation, padding] = convolution.sweep;
   const int outputs = convolution.result[3];
   std::vector<Part> parts;
   for (int done = 0; done < outputs;) {
-    const int vectors = !convolution.depthwise && outputs >= 2 * kLanes && outputs - done > kLanes ? 2 : 1;
+    const bool isWide = !convolution.depthwise && outputs >= 2 * kLanes && outputs - done > kLanes;
+    const int vectors = isWide ? 2 : 1;
     const int first = std::min(done, outputs - vectors * kLanes);
-    const Kernel* kernels = convolution.depthwise ? depthwiseKernels(convolution.sweep.window.width,
-                                                                     convolution.sweep.stride.width)
-                            : vectors == 2        ? kDense<2>
-                                                  : kDense<1>;
-    parts.push_back({first, kernels, pack(convolution, first, vectors)});
+    const Kernel* dense = isWide ? kDense<2> : kDense<1>;
+    parts.push_back({first, convolution.depthwise ? depthwiseKernels(window.width, stride.width) : dense,
+                     pack(convolution, first, vectors)});
     done = first + vectors * kLanes;
   }
   return parts;
@@ -175,13 +176,13 @@ struct Extent {
   int64_t rows;
   int64_t columns;
 };
+
 Extent covered(const Convolution& convolution) {
   const auto& [window, stride, dilation, padding] = convolution.sweep;
-  const auto along = [](int64_t positions, int64_t stride, int64_t window, int64_t dilation) {
-    return (positions - 1) * stride + (window - 1) * dilation + 1;
-  };
-  return {along(convolution.result[1], stride.height, window.height, dilation.height),
-          along(convolution.result[2], stride.width, window.width, dilation.width)};
+  const int64_t lastRow = (convolution.result[1] - int64_t{1}) * stride.height;
+  const int64_t lastColumn = (convolution.result[2] - int64_t{1}) * stride.width;
+  return {lastRow + (window.height - int64_t{1}) * dilation.height + 1,
+          lastColumn + (window.width - int64_t{1}) * dilation.width + 1};
 }
 
 class Avx2Convolution {
@@ -189,69 +190,72 @@ class Avx2Convolution {
   explicit Avx2Convolution(const Convolution& convolution)
       : image_(convolution.image),
         result_(convolution.result),
-        border_(convolution.sweep.border(image_)),
+        sweep_(convolution.sweep),
         covered_(covered(convolution)),
         borderPixel_(image_[3]),
         parts_(split(convolution)),
-        tiles_((result_[2] + mostPixels(convolution) - 1) / mostPixels(convolution)),
-        rowStep_(covered_.columns * convolution.sweep.stride.height),
-        layer_{convolution.sweep.window,
+        layer_{sweep_.window,
                image_[3],
                result_[3],
                convolution.limits,
-               covered_.columns * convolution.sweep.dilation.height,
-               convolution.sweep.dilation.width,
-               convolution.sweep.stride.width} {}
+               covered_.columns * sweep_.dilation.height,
+               sweep_.dilation.width,
+               sweep_.stride.width} {
+    const int mostPixels = convolution.depthwise ? std::size(kDepthwise<3, 1>) : std::size(kDense<1>);
+    tiles_ = (result_[2] + mostPixels - 1) / mostPixels;
+  }
 
-  /// The covered pixels of all images, row by row.
-  std::vector<const float*> list(const float* images) const {
+  /// The addresses of the covered pixels of all images, row by row. Those of the border share one.
+  std::vector<const float*> listPixels(const float* images) const {
+    const Border border = sweep_.border(image_);
     std::vector<const float*> pixels;
     pixels.reserve(image_[0] * covered_.rows * covered_.columns);
-    for (int batch = 0; batch < image_[0]; ++batch, images += elementCount(image_) / image_[0])
-      for (int64_t row = 0; row < covered_.rows; ++row)
-        for (int64_t column = 0; column < covered_.columns; ++column)
-          pixels.push_back(pixel(images, row - border_.top, column - border_.left));
+    for (int64_t image = 0; image < image_[0]; ++image) {
+      for (int64_t row = -int64_t{border.top}; row < covered_.rows - border.top; ++row) {
+        for (int64_t column = -int64_t{border.left}; column < covered_.columns - border.left; ++column) {
+          const bool isInside = row >= 0 && row < image_[1] && column >= 0 && column < image_[2];
+          const int64_t pixel = (image * image_[1] + row) * image_[2] + column;
+          pixels.push_back(isInside ? images + pixel * image_[3] : borderPixel_.data());
+        }
+      }
+    }
     return pixels;
   }
 
-  void run(const float* const* pixels, float* result) const {
+  void run(const std::vector<const float*>& pixels, float* result) const {
     const FlushDenormals flush;
-    for (int batch = 0; batch < result_[0]; ++batch) {
-      const float* const* image = pixels + batch * covered_.rows * covered_.columns;
-      for (int row = 0; row < result_[1]; ++row, result += result_[2] * layer_.outputs)
-        computeRow(image + row * rowStep_, result);
+    for (int image = 0; image < result_[0]; ++image) {
+      for (int64_t row = 0; row < result_[1]; ++row) {
+        const int64_t coveredRow = image * covered_.rows + row * sweep_.stride.height;
+        computeRow(&pixels[coveredRow * covered_.columns], result);
+        result += result_[2] * layer_.outputs;
+      }
     }
   }
 
  private:
-  static int mostPixels(const Convolution& convolution) { return convolution.depthwise ? 8 : 6; }
-
-  const float* pixel(const float* image, int64_t row, int64_t column) const {
-    const bool isInside = row >= 0 && row < image_[1] && column >= 0 && column < image_[2];
-    return isInside ? image + (row * image_[2] + column) * image_[3] : borderPixel_.data();
-  }
-
   /// In tiles of nearly equal size.
   void computeRow(const float* const* pixels, float* result) const {
     const int size = result_[2] / tiles_;
     const int larger = result_[2] % tiles_;
+    int done = 0;
     for (int tile = 0; tile < tiles_; ++tile) {
       const int count = size + (tile < larger ? 1 : 0);
-      for (const Part& part : parts_) part.kernels[count - 1](layer_, part, pixels, result + part.first);
-      pixels += count * layer_.pixelStep;
-      result += count * layer_.outputs;
+      const float* const* from = pixels + done * layer_.pixelStep;
+      float* to = result + done * layer_.outputs;
+      for (const Part& part : parts_) part.kernels[count - 1](layer_, part, from, to + part.first);
+      done += count;
     }
   }
 
   Shape image_;
   Shape result_;
-  Border border_;
+  Sweep sweep_;
   Extent covered_;
   std::vector<float> borderPixel_;
   std::vector<Part> parts_;
-  int tiles_;  ///< In a row of the result.
-  ptrdiff_t rowStep_;
   Layer layer_;
+  int tiles_;  ///< In a row of the result.
 };
 
 bool isSupported(const Convolution& convolution) {
@@ -282,8 +286,8 @@ Bind bindAvx2Convolution(const Convolution& convolution) {
   if (!isSupported(convolution)) return nullptr;
   const auto shared = std::make_shared<const Avx2Convolution>(joinRows(convolution));
   return [shared](const Operands& at) -> Task {
-    return [shared, pixels = shared->list(at.input<float>(0)), result = at.result<float>()] {
-      shared->run(pixels.data(), result);
+    return [shared, pixels = shared->listPixels(at.input<float>(0)), result = at.result<float>()] {
+      shared->run(pixels, result);
     };
   };
 }

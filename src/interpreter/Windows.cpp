@@ -103,18 +103,15 @@ void prepareFullyConnected(Node& node) {
 
   // Each row of the input is a pixel.
   const int pixels = static_cast<int>(elementCount(input) / weights[1]);
+  const Shape image{1, 1, pixels, weights[1]};
+  const Shape outputs{1, 1, pixels, weights[0]};
   const Sweep pixelByPixel{{1, 1}, {1, 1}, {1, 1}, file::Padding::Valid};
   const Groups all{1, static_cast<size_t>(weights[1]), static_cast<size_t>(weights[0])};
   const float* factors = node.constantFloats(1, elementCount(weights));
   const float* bias = node.has(2) ? node.constantFloats(2, weights[0]) : nullptr;
-  const Bind bind = bindConvolution({{1, 1, pixels, weights[1]},
-                                     {1, 1, pixels, weights[0]},
-                                     pixelByPixel,
-                                     all,
-                                     limits(options.activation()),
-                                     factors,
-                                     bias,
-                                     false});
+  const Bind bind = bindConvolution(
+      {image, outputs, pixelByPixel, all, limits(options.activation()), factors, bias, false});
+
   Shape result{pixels, weights[0]};
   if (options.keep_num_dims()) {
     result = input;

@@ -1,11 +1,14 @@
 #include <gtest/gtest.h>
 #include <xmmintrin.h>
+#include <xnnpack.h>
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <limits>
 #include <random>
+#include <utility>
+#include <vector>
 
 #include "interpreter/Convolution.h"
 
@@ -14,7 +17,7 @@ namespace {
 
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
 
-/// Makes convolutions of every kind that our kernels take.
+/// Makes convolutions of every kind that our kernels take. Each is valid until the next.
 class RandomConvolutions {
  public:
   Convolution next(bool depthwise) {
@@ -30,8 +33,8 @@ class RandomConvolutions {
     const Groups groups = depthwise ? Groups{static_cast<size_t>(inputs), 1, 1}
                                     : Groups{1, static_cast<size_t>(inputs), static_cast<size_t>(outputs)};
     const Limits limits = any(0, 1) ? Limits{0, 6} : Limits{-kInfinity, kInfinity};
-    return {image,           sweep.over(image, outputs),         sweep,    groups, limits,
-            weights_.data(), any(0, 3) ? bias_.data() : nullptr, depthwise};
+    const float* bias = any(0, 3) ? bias_.data() : nullptr;
+    return {image, sweep.over(image, outputs), sweep, groups, limits, weights_.data(), bias, depthwise};
   }
 
   std::vector<float> floats(size_t count) {
@@ -104,8 +107,7 @@ TEST_F(Avx2Convolution, LeavesOtherKindsToXnnpack) {
   };
   decline(false, [](Convolution& dense) { dense.result[3] = 7; });
   decline(false, [](Convolution& dense) { dense.groups.count = 2; });
-  decline(false,
-          [](Convolution& dense) { dense.sweep.window.height = dense.sweep.dilation.height = 1 << 15; });
+  decline(false, [](Convolution& dense) { dense.sweep.window.width = 1 << 25; });
   decline(true, [](Convolution& depthwise) { depthwise.groups.outputs = 2; });
   decline(true, [](Convolution& depthwise) { depthwise.sweep.window.width = 4; });
   decline(true, [](Convolution& depthwise) { depthwise.sweep.stride.width = 3; });
