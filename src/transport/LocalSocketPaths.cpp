@@ -5,23 +5,12 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "platform/Environment.h"
+#include "platform/LocalSocket.h"
 
 namespace ykt::net {
 namespace {
 
 constexpr std::size_t kLongestPath = 107;  // that the address of a local socket can hold
-
-std::vector<std::filesystem::path> socketDirectories() {
-  using vesk::platform::EnvironmentVariable;
-  if (const auto chosen = EnvironmentVariable("VESK_SOCKET_DIRECTORY"); chosen && !chosen->empty())
-    return {*chosen};
-
-  std::vector<std::filesystem::path> directories{"/run/vesk"};
-  const auto runtime = EnvironmentVariable("XDG_RUNTIME_DIR");
-  if (runtime && !runtime->empty()) directories.push_back(std::filesystem::path(*runtime) / "vesk");
-  return directories;
-}
 
 }  // namespace
 
@@ -31,7 +20,7 @@ std::vector<std::filesystem::path> localSocketPaths(std::string name) {
     throw std::invalid_argument(fmt::format("\"{}\" cannot be the name of a local server", name));
 
   std::vector<std::filesystem::path> paths;
-  for (const auto& directory : socketDirectories())
+  for (const auto& directory : vesk::platform::LocalSocketDirectories())
     if ((directory / name).native().size() <= kLongestPath) paths.push_back(directory / name);
   if (paths.empty())
     throw std::invalid_argument(

@@ -1,12 +1,16 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/un.h>
 
 #include <filesystem>
 #include <fstream>
 
 #include "platform/Directories.h"
 #include "platform/Environment.h"
+#include "platform/FileDescriptor.h"
+#include "platform/LocalSocket.h"
 #include "platform/Module.h"
 #include "platform/ReplaceFile.h"
 #include "support/TemporaryFolder.h"
@@ -64,6 +68,19 @@ TEST(Platform, ReplacesFilesAndKeepsTheirMode) {
   EXPECT_THROW(ReplaceFile(folder / "missing" / "file", ""), std::runtime_error);
   EXPECT_THROW(ReplaceFile(folder, ""), std::runtime_error);
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 2);
+}
+
+TEST(Platform, KnowsWhetherAServerListens) {
+  const vesk::test::TemporaryFolder folder;
+  sockaddr_un address{AF_UNIX, ""};
+  (folder / "socket").native().copy(address.sun_path, sizeof address.sun_path - 1);
+  EXPECT_FALSE(IsListening(folder / "socket"));
+
+  const FileDescriptor server(socket(AF_UNIX, SOCK_STREAM, 0));
+  ASSERT_EQ(bind(server.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+  EXPECT_FALSE(IsListening(folder / "socket")) << "a server that is gone leaves its socket behind";
+  ASSERT_EQ(listen(server.get(), 0), 0);
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(IsListening(folder / "socket")) << "also when it is busy";
 }
 
 }  // namespace

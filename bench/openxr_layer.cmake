@@ -1,0 +1,1 @@
+vesk_benchmark(openxr_layer LIBRARIES openxr_harness)

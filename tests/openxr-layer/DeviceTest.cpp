@@ -1,0 +1,67 @@
+#include <gtest/gtest.h>
+
+#include "hand-tracking/ZorvalithTrackingDevice.h"
+#include "harness/ScriptedClient.h"
+#include "platform/Library.h"
+
+namespace Zorvalith::OpenXR {
+namespace {
+
+/// The scripted client library lies beside this program, too.
+ClientScript& Script() {
+  Client();
+  void* const library = vesk::platform::load_library(CLIENT_FILE);
+  return *reinterpret_cast<ClientScript* (*)()>(vesk::platform::get_symbol(library, "VeskTestScript"))();
+}
+
+TEST(TrackingDevice, FindsTheFramesAroundATime) {
+  Script().devices = {{"A", {}}};
+  const auto connection = std::make_shared<ClientConnection>("{}");
+  ZorvalithTrackingDevice device(connection, {nullptr, 1});
+  const auto around = [&](XrTime time) {
+    const auto [older, newer] = device.GetBracketingFrames(time, XR_HAND_LEFT_EXT);
+    return older ? std::pair(older->time, newer->time) : std::pair<XrTime, XrTime>();
+  };
+  using Times = std::pair<XrTime, XrTime>;
+  EXPECT_EQ(around(5), Times(0, 0));
+
+  VESK_HAND left{};
+  for (XrTime time = 10; time <= 30; time += 10) {
+    device.AddFrame(std::make_shared<TrackingFrame>(TrackingFrame{time, time, {left}}), 4, 1e8f);
+    EXPECT_EQ(around(50), time == 10 ? Times(10, 10) : Times(time - 10, time));
+  }
+  EXPECT_NEAR(device.typicalDelay(), 4 + 10, 4);
+  const std::pair<XrTime, Times> cases[] = {{5, {10, 20}},  {10, {10, 20}}, {15, {10, 20}},
+                                            {20, {20, 20}}, {30, {20, 30}}, {40, {20, 30}}};
+  for (const auto& [time, times] : cases) EXPECT_EQ(around(time), times) << time;
+  EXPECT_TRUE(device.GetFrames(XR_HAND_RIGHT_EXT).empty());
+
+  for (XrTime time = 40; time <= 200; time += 10)
+    device.AddFrame(std::make_shared<TrackingFrame>(TrackingFrame{time, time, {left}}), 4, 1e8f);
+  EXPECT_EQ(device.GetFrames(XR_HAND_LEFT_EXT).size(), 15u);
+}
+
+TEST(TrackingDevice, TrustsThePoseOfServicesThatKnowIt) {
+  const auto connection = std::make_shared<ClientConnection>("{}");
+  const Pose turned = scene::Turned(90, Eigen::Vector3f::UnitY(), {1, 2, 3});
+  const struct {
+    VESK_VERSION service;
+    Pose pose;
+    bool isTrusted;
+  } cases[] = {{{5, 7, 9}, turned, false},
+               {{5, 12, 0}, turned, true},
+               {{5, 12, 0}, {}, false},
+               {{5, 13, 0}, {}, true},
+               {{0, 0, 0}, turned, true}};
+  for (const auto& [service, pose, isTrusted] : cases) {
+    Script().devices = {{"A", pose}};
+    Script().service = service;
+    const auto known = ZorvalithTrackingDevice(connection, {nullptr, 1}).GetPose();
+    EXPECT_EQ(known.has_value(), isTrusted) << service.major << '.' << service.minor;
+    const Eigen::Vector3f point(0, 0, -1);
+    EXPECT_TRUE(!known || (*known * point - pose * point).norm() < 1e-5f);
+  }
+}
+
+}  // namespace
+}  // namespace Zorvalith::OpenXR
