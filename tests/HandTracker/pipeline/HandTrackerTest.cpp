@@ -180,6 +180,12 @@ TEST_F(HandTrackerTest, LetsANewModelTakeOver) {
   tracker->set_evaluator(model(always));
   EXPECT_EQ(next().size(), 1u);
 
+  tracker->set_evaluator(
+      std::make_unique<ScriptedEvaluator>([]() -> EvaluatorOutput { throw std::runtime_error("no"); }));
+  int errors = 0;
+  for (int i = 0; i < 60; ++i) errors += errorOf([&] { next(); }) == "no";
+  EXPECT_EQ(errors, 11) << "one that can't run doesn't disturb for ever";
+
   // One that sees nothing gets every third frame, and the job with its eleventh.
   tracker->set_evaluator(model(never));
   for (int i = 0; i < 30; ++i) EXPECT_EQ(next().size(), i % 3 == 0 ? 0u : 1u) << i;
