@@ -133,7 +133,7 @@ TEST_F(HandTrackerTest, ReportsWhatTheModelSays) {
       {"doubts", ScriptedHand{1, half_sure}, ScriptedHand{1, 1}, 0.5f, {{0, 5}}, {0.5f, 0}, {1, 0}, 2},
       {"no variance", std::nullopt, ScriptedHand{1, kNan}, 0.5f, {{1, 3}}, {0}, {5}, 1},
       {"joints without a hand", ScriptedHand{-1}, std::nullopt, 0, std::nullopt, {}, {}, 1},
-      {"a hand nowhere", ScriptedHand{1, 0, {kNan, 0, 0}}, ScriptedHand{}, 0, std::nullopt, {1}, {0}, 2},
+      {"a hand nowhere", ScriptedHand{1, 0, {kNan, 0, 0}}, ScriptedHand{}, -1, std::nullopt, {1}, {0}, 2},
   };
   for (const auto& [what, left_hand, right_hand, kill_threshold, gestures, confidences, flags, raw_hands] :
        cases) {
