@@ -265,9 +265,7 @@ XrResult HandInteraction::LocateActionSpace(XrSpace space, XrSpace baseSpace, Xr
                     instance_.PathToString(binding.path));
     return XR_ERROR_PATH_UNSUPPORTED;
   }
-  location.locationFlags = 0;
-  if (located.isActive)
-    hand->provider->CopyPose(*binding.component->pose, baseSpace, time, located, poseInSpace, location);
+  hand->provider->CopyPose(*binding.component->pose, baseSpace, time, located, poseInSpace, location);
   return XR_SUCCESS;
 }
 

@@ -238,6 +238,11 @@ TEST(HandInteraction, LocatesActionSpaces) {
   EXPECT_LT(Zorvalith::OpenXR::FromXr(velocity.linearVelocity).norm(), 0.1f);
   EXPECT_NE(player.LocateSpace(player.pointSpace).locationFlags, 0u) << "an action without subaction paths";
 
+  player.layer->client().SetHands({0, 0, false, false});
+  const auto isGone = [&] { return player.LocateSpace(player.gripSpace, &velocity).locationFlags == 0; };
+  ASSERT_TRUE(player.WaitFor(isGone));
+  EXPECT_EQ(velocity.velocityFlags, 0u);
+
   // A reference space under the handle of an action space is no hand.
   CALL(player, xrDestroySpace)(player.gripSpace);
   auto info = NewRecord<XrReferenceSpaceCreateInfo>(XR_TYPE_REFERENCE_SPACE_CREATE_INFO);
