@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <stdexcept>
 
 #include "common/Config.h"
@@ -37,7 +36,8 @@ HandInteraction::HandInteraction(const LayerInstance& instance, HandProviders& p
              Hand{XR_HAND_RIGHT_EXT, rightPath_, providers.Get(instance, session, XR_HAND_RIGHT_EXT)}} {
   if (const XrResult result = ReadRuntimeProfiles(); XR_FAILED(result))
     throw std::runtime_error(fmt::format("Failed to update interaction profiles from runtime: {}", result));
-  if (hands_[0].runtimeProfile != profile_ || hands_[1].runtimeProfile != profile_) QueueProfileChanged();
+  if (hands_[0].runtimeProfile != profile_ || hands_[1].runtimeProfile != profile_)
+    instance_.events.Push(session_);
 
   if (gripAction && Config::Current()->feature_hand_interaction_controller_switching)
     CreateGripSpaces(*gripAction);
@@ -72,14 +72,6 @@ XrResult HandInteraction::ReadRuntimeProfiles() {
     hand.runtimeProfile = state.interactionProfile;
   }
   return XR_SUCCESS;
-}
-
-void HandInteraction::QueueProfileChanged() {
-  const XrEventDataInteractionProfileChanged event{XR_TYPE_EVENT_DATA_INTERACTION_PROFILE_CHANGED, nullptr,
-                                                   session_};
-  XrEventDataBuffer buffer{};
-  std::memcpy(&buffer, &event, sizeof event);
-  instance_.events.Push(buffer);
 }
 
 HandInteraction::Hand* HandInteraction::FindHand(XrPath topLevel) {
@@ -134,7 +126,7 @@ bool HandInteraction::ChangeWhereWanted(Hand& hand) {
   if (!std::exchange(hand.wantsChange, false)) return false;
   hand.isOnController = !hand.isOnController;
   if (hand.isOnController) Reset(hand);
-  QueueProfileChanged();
+  instance_.events.Push(session_);
   return true;
 }
 

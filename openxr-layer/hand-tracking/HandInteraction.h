@@ -98,7 +98,6 @@ class HandInteraction : public TrackingConsumer {
   Hand* FindHand(XrPath topLevel);
   Hand& HandOrRight(XrPath topLevel) { return topLevel == leftPath_ ? hands_[0] : hands_[1]; }
   XrResult ReadRuntimeProfiles();
-  void QueueProfileChanged();
   void CreateGripSpaces(XrAction action);
 
   static void Reset(Hand& hand);

@@ -258,6 +258,7 @@ TEST(HandInteraction, ServesASecondSessionWithNewActions) {
   Player player;
   ASSERT_TRUE(player.WaitFor([&] { return player.Click().isActive; }));
   player.DestroySession();
+  EXPECT_EQ(player.PollEvent(), XR_TYPE_UNKNOWN) << "its events go with a session";
   for (const XrAction action : {player.click, player.pull, player.grip, player.point, player.tremble})
     CALL(player, xrDestroyAction)(action);
   CALL(player, xrDestroyActionSet)(player.actionSet);
