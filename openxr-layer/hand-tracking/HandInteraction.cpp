@@ -173,11 +173,19 @@ void HandInteraction::SetReady(Hand& hand, XrTime time) {
   ready.pressTime = ready.amountTime = time;
 }
 
-/// A button pressed on a controller that lies in the hand asks for the controller.
-bool HandInteraction::IsRuntimeAnswer(XrPath subactionPath, bool changed) {
+/// Keeps the runtime's answer only where it speaks for a hand on its controller.
+template <typename State>
+void HandInteraction::KeepControllers(XrPath subactionPath, State& state) {
+  // A button pressed on a controller that lies in the hand asks for the controller.
   Hand& hand = HandOrRight(subactionPath);
-  if (!hand.isOnController && changed && hand.controllerDistance < kHeldDistance) hand.wantsChange = true;
-  return hand.isOnController;
+  if (!hand.isOnController && state.changedSinceLastSync && hand.controllerDistance < kHeldDistance)
+    hand.wantsChange = true;
+
+  const bool meansBoth = subactionPath == XR_NULL_PATH;
+  if (hand.isOnController || (meansBoth && (hands_[0].isOnController || hands_[1].isOnController))) return;
+  state.isActive = state.changedSinceLastSync = XR_FALSE;
+  state.currentState = 0;
+  state.lastChangeTime = 0;
 }
 
 std::vector<const HandInteraction::Value*> HandInteraction::ActiveValues(
@@ -197,12 +205,9 @@ std::vector<const HandInteraction::Value*> HandInteraction::ActiveValues(
 XrResult HandInteraction::GetActionState(XrPath subactionPath, const std::vector<ActionPath>& bindings,
                                          XrActionStateBoolean& state) {
   const std::lock_guard lock(mutex_);
-  if (IsRuntimeAnswer(subactionPath, state.changedSinceLastSync)) return XR_SUCCESS;
-  const auto values = ActiveValues(bindings);
-  state.isActive = !values.empty();
-  state.currentState = state.changedSinceLastSync = XR_FALSE;
-  state.lastChangeTime = 0;
-  for (const Value* value : values) {
+  KeepControllers(subactionPath, state);
+  for (const Value* value : ActiveValues(bindings)) {
+    state.isActive = XR_TRUE;
     state.currentState |= XrBool32{value->isPressed};
     state.changedSinceLastSync |= XrBool32{value->pressChanged};
     state.lastChangeTime = std::max(state.lastChangeTime, value->pressTime);
@@ -213,16 +218,14 @@ XrResult HandInteraction::GetActionState(XrPath subactionPath, const std::vector
 XrResult HandInteraction::GetActionState(XrPath subactionPath, const std::vector<ActionPath>& bindings,
                                          XrActionStateFloat& state) {
   const std::lock_guard lock(mutex_);
-  if (IsRuntimeAnswer(subactionPath, state.changedSinceLastSync)) return XR_SUCCESS;
-  static constexpr Value kNothing;
-  const Value* strongest = &kNothing;
-  const auto values = ActiveValues(bindings);
-  for (const Value* value : values)
-    if (std::abs(value->amount) >= std::abs(strongest->amount)) strongest = value;
-  state.isActive = !values.empty();
-  state.currentState = strongest->amount;
-  state.changedSinceLastSync = strongest->amountChanged;
-  state.lastChangeTime = strongest->amountTime;
+  KeepControllers(subactionPath, state);
+  for (const Value* value : ActiveValues(bindings)) {
+    state.isActive = XR_TRUE;
+    if (std::abs(value->amount) < std::abs(state.currentState)) continue;  // the strongest counts
+    state.currentState = value->amount;
+    state.changedSinceLastSync = value->amountChanged;
+    state.lastChangeTime = value->amountTime;
+  }
   return XR_SUCCESS;
 }
 
