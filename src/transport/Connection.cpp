@@ -210,8 +210,8 @@ void Connection::tellListeners(std::function<void(ConnectStatusListener&)> news)
 }
 
 FrameBuffer Connection::allocateBuffer(std::size_t size) {
-  for (BlockPool* pool : {&smallBufferPool_, &largeBufferPool_})
-    if (size <= pool->blockSize) return FrameBuffer(*pool);
+  for (BlockPool& pool : bufferPools_)
+    if (size <= pool.blockSize) return FrameBuffer(pool);
   return FrameBuffer(size);
 }
 

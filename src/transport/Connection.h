@@ -157,8 +157,10 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void tellListeners(std::function<void(ConnectStatusListener&)> news);
 
   // Frames may be in the hands of workers, so the pools come first and go last.
-  BlockPool smallBufferPool_{512};
-  BlockPool largeBufferPool_{16384};
+  // The larger two are for images: to get and return their memory anew each time takes longer than to fill
+  // it.
+  std::array<BlockPool, 4> bufferPools_{BlockPool(512), BlockPool(16 << 10), BlockPool(64 << 10),
+                                        BlockPool(512 << 10)};
 
   std::atomic<std::uint8_t> nextRequestId_{0};
   std::mutex requestMutex_;  // guards `pendingRequests_`

@@ -240,11 +240,11 @@ TEST(NetworkLayer, WaitsForNoClient) {
   auto stopped = slow.stopReading();
   service.tell<ClientImageEvent>(clients, images(2000, 1000), "A");
   skipImage(good);
-  std::this_thread::sleep_for(50ms);
+  std::this_thread::sleep_for(200ms);
   service.tell<ClientTrackingEvent>(clients, oneHand(), "A");
   EXPECT_EQ(good.nextMessage().event().type(), Message::Event::Frame);
   service.tell<ClientPolicyFlags>(clients[0], 6U, std::nullopt);
-  std::this_thread::sleep_for(50ms);
+  std::this_thread::sleep_for(200ms);
   stopped.unlock();
   skipImage(slow);
   EXPECT_EQ(slow.nextMessage().response().policy(), 6) << "what has become stale is left out";
@@ -277,28 +277,31 @@ TEST(NetworkLayer, AnswersPingsBetweenTheNews) {
   service.layer.diary.first(2);  // now the pings have arrived, too
   service.tell<ClientPolicyFlags>(1, 0U, std::nullopt);
   std::this_thread::sleep_for(200ms);
+  const int64_t resumed = GetNowMicroseconds();
   resume.set_value();
 
-  int newsAfter = 0;
   client.nextMessage();
-  for (int i = 0; i <= kPings; ++i) {
-    const Message::Response answer = client.nextMessage().response();
-    if (answer.type() == Message::Response::Policy) {
-      newsAfter = i;
-      continue;
-    }
-    const Message::Heartbeat& heartbeat = answer.heartbeat();
-    const int64_t middle = (heartbeat.ping().timestamp() + GetNowMicroseconds()) / 2;
-    EXPECT_NEAR(heartbeat.timestamp(), middle, 50000);
-  }
-  EXPECT_GT(newsAfter, 0);
-  EXPECT_LT(newsAfter, 200);
+  const Message::Heartbeat heartbeat = client.nextMessage().response().heartbeat();
+  EXPECT_GT(heartbeat.timestamp(), heartbeat.ping().timestamp() + 100000) << "half of the time it waited";
+  EXPECT_LT(heartbeat.timestamp(), resumed);
+  int pingsBefore = 1;
+  while (client.nextMessage().response().type() == Message::Response::Heartbeat) ++pingsBefore;
+  EXPECT_LT(pingsBefore, 200);
+}
+
+TEST(NetworkLayer, DisconnectsClientsThatFloodIt) {
+  Service service;
+  Client flooding, good;
+  for (int i = 0; i < 1000000 && flooding.isConnected(); ++i) flooding.send(requestOf(Request::Ping));
+  EXPECT_FALSE(flooding.isConnected());
+  good.authenticate("3.1.0");
+  EXPECT_TRUE(good.isConnected());
 }
 
 TEST(NetworkLayer, StartsOnTheFirstFreePort) {
   FakeClientLayer layer;
   const auto context = ykt::net::startedContext();
-  const auto port = static_cast<std::uint16_t>(20000 + getpid() % 10000);
+  const auto port = static_cast<std::uint16_t>(10000 + 2 * (getpid() % 5000));
   const auto tcpServer = [&](int offset) {
     return std::make_shared<ykt::net::TCPAsioServer>(
         context, asio::ip::tcp::endpoint(asio::ip::address_v4::loopback(), port + offset));

@@ -234,12 +234,14 @@ TEST(Connection, TellsHowLongItsPeerHasNotRead) {
   EXPECT_EQ(connection->sendDelay(), 0ns);
 
   const DataBuffer image(4000000);
+  const auto start = std::chrono::steady_clock::now();
   EXPECT_TRUE(connection->send(1, image));
   std::this_thread::sleep_for(200ms);
   EXPECT_TRUE(connection->send(1, image));
   EXPECT_GE(connection->sendDelay(), 200ms);
   client.read(image.size() + 1000);
-  while (connection->sendDelay() >= 200ms) std::this_thread::yield();  // the second is younger
+  const auto sinceStart = [&] { return std::chrono::steady_clock::now() - start; };
+  while (connection->sendDelay() > sinceStart() - 100ms) std::this_thread::yield();  // the second is younger
   client.read(image.size() - 1000);
   while (connection->sendDelay() > 0ns) std::this_thread::yield();
 }

@@ -65,6 +65,32 @@ TEST(VeskConnection, TriesTheOtherAddressesWhenOneCannotBe) {
   EXPECT_EQ(other.Poll(1), "none");
 }
 
+TEST(VeskConnection, LeavesStrangersInPeace) {
+  struct Stranger : ykt::net::ServerListener {
+    void onClientConnected(const std::shared_ptr<ykt::net::Server>&,
+                           const std::shared_ptr<ykt::net::Connection>& client) override {
+      ++clients;
+      client->close();
+    }
+    std::atomic<int> clients = 0;
+  } stranger;
+  const TemporaryFolder folder;
+  setenv("VESK_SOCKET_DIRECTORY", folder.c_str(), 1);
+  const auto context = std::make_shared<ykt::net::AsioContext>();
+  context->start();
+  const auto server = std::make_shared<ykt::net::LocalAsioServer>(context, "service", false);
+  server->addListener(&stranger);
+  server->start();
+
+  Client client;
+  client.connection->OpenConnection();
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(client.Poll(60), "none");
+  EXPECT_GE(stranger.clients, 2) << "it may be the service some day";
+  EXPECT_LE(stranger.clients, 10);
+  client.connection->CloseConnection();
+  server->stop();
+}
+
 TEST(VeskConnection, LetsOneThreadPoll) {
   Service service;
   service.Start();
