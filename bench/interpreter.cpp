@@ -1,17 +1,23 @@
 #include "interpreter/Interpreter.h"
 
 #include <benchmark/benchmark.h>
+#include <immintrin.h>
 #include <xnnpack.h>
 
-#include <cstdlib>
+#include <algorithm>
+#include <chrono>
 #include <limits>
 #include <memory>
 #include <vector>
 
+#include "interpreter/Convolution.h"
 #include "interpreter/ModelWriter.h"
 
-/// What the interpreter adds to XNNPACK: a convolutional network on a stereo image of 384 x 384 pixels, run
-/// by `Invoke`, beside the same operators run one after the other with nothing around them.
+/// A convolutional network on a stereo image of 384 x 384 pixels: run by `Invoke`, and as its convolutions
+/// one after the other with nothing around them, by XNNPACK and by our own kernels.
+///
+/// "of_peak" is the share of the multiplications and additions that the processor can do in vectors of 256
+/// bits, which is measured beside each run. Vectors of 512 bits can take it above 1.
 namespace tflite {
 namespace {
 
@@ -28,21 +34,16 @@ struct Layer {
 std::vector<Layer> layers() {
   std::vector<Layer> layers{{3, 2, 16}};
   for (const int channels : {24, 48, 96, 192}) {
-    layers.insert(layers.end(), {{5, 2, 0}, {1, 1, channels}, {5, 1, 0}, {1, 1, channels}});
+    layers.insert(layers.end(), {{3, 2, 0}, {1, 1, channels}, {3, 1, 0}, {1, 1, channels}});
   }
   return layers;
 }
 
 std::vector<float> weights(size_t count) { return std::vector<float>(count, 0.01f); }
 
-struct Free {
-  void operator()(float* memory) const { std::free(memory); }
-};
-using Buffer = std::unique_ptr<float, Free>;
-
 Buffer buffer(size_t elements) {
-  Buffer buffer(static_cast<float*>(std::aligned_alloc(64, (elements * sizeof(float) / 64 + 2) * 64)));
-  std::fill_n(buffer.get(), elements, 1.0f);
+  Buffer buffer = allocateBuffer(elements * sizeof(float));
+  std::fill_n(reinterpret_cast<float*>(buffer.get()), elements, 1.0f);
   return buffer;
 }
 
@@ -57,6 +58,53 @@ void forEachLayer(Add add) {
     size = (size + layer.stride - 1) / layer.stride;
     channels = outputs;
   }
+}
+
+/// How many pairs of numbers the network multiplies and adds.
+double products() {
+  double products = 0;
+  forEachLayer([&](const Layer& layer, int size, int inputs, int outputs) {
+    const double side = (size + layer.stride - 1) / layer.stride;
+    products += side * side * layer.kernel * layer.kernel * outputs * (layer.outputs ? inputs : 1);
+  });
+  return products;
+}
+
+template <typename Action>
+double secondsOf(Action action) {
+  const auto start = std::chrono::steady_clock::now();
+  action();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+constexpr int kSums = 12;  // enough for the processor to always have one that is ready
+constexpr int kRounds = 20000;
+
+[[gnu::target("avx2,fma")]] void multiplyAndAdd() {
+  const __m256 factor = _mm256_set1_ps(0.5f);
+  __m256 sums[kSums];
+#pragma GCC unroll 12
+  for (int i = 0; i < kSums; ++i) sums[i] = _mm256_set1_ps(static_cast<float>(i));
+  for (int round = 0; round < kRounds; ++round) {
+#pragma GCC unroll 12
+    for (int i = 0; i < kSums; ++i) sums[i] = _mm256_fmadd_ps(sums[i], factor, factor);
+  }
+#pragma GCC unroll 12
+  for (int i = 0; i < kSums; ++i) benchmark::DoNotOptimize(sums[i]);
+}
+
+/// Times `run` and compares its best time with the processor's: others use the machine as well.
+template <typename Run>
+void measure(benchmark::State& state, Run run) {
+  double fastest = kInfinity;
+  double peak = kInfinity;
+  for (auto _ : state) {
+    const double seconds = secondsOf(run);
+    state.SetIterationTime(seconds);
+    fastest = std::min(fastest, seconds);
+    if (__builtin_cpu_supports("fma")) peak = std::min(peak, secondsOf(multiplyAndAdd));
+  }
+  if (peak < kInfinity) state.counters["of_peak"] = products() / fastest / (8.0 * kSums * kRounds / peak);
 }
 
 template <typename Options>
@@ -98,35 +146,38 @@ void invoke(benchmark::State& state) {
     interpreter->SetCustomAllocationForTensor(index, {buffers.back().get(), size});
   }
   if (interpreter->AllocateTensors() != kTfLiteOk) return state.SkipWithError("no tensors");
-  for (auto _ : state) interpreter->Invoke();
+  measure(state, [&] { interpreter->Invoke(); });
 }
-BENCHMARK(invoke)->Unit(benchmark::kMillisecond);
+BENCHMARK(invoke)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-void bareOperators(benchmark::State& state) {
+void convolutions(benchmark::State& state, Bind (*bind)(const Convolution&)) {
+  if (bind == bindAvx2Convolution && !__builtin_cpu_supports("fma")) return state.SkipWithError("no AVX2");
   xnn_initialize(nullptr);
-  std::vector<xnn_operator_t> operators;
+  std::vector<Task> tasks;
   std::vector<Buffer> buffers;
   buffers.push_back(buffer(kSize * kSize * kChannels));
   forEachLayer([&](const Layer& layer, int size, int inputs, int outputs) {
-    const int groups = layer.outputs ? 1 : inputs;
-    const int kernel = layer.kernel;
-    const int side = (size + layer.stride - 1) / layer.stride;
-    const std::vector<float> filter = weights(kernel * kernel * outputs * inputs / groups);
-    xnn_operator_t op = nullptr;
-    xnn_create_convolution2d_nhwc_f32(
-        0, 0, 0, 0, kernel, kernel, layer.stride, layer.stride, 1, 1, groups, inputs / groups,
-        outputs / groups, inputs, outputs, filter.data(), nullptr, -kInfinity, kInfinity,
-        XNN_FLAG_TENSORFLOW_SAME_PADDING | (layer.outputs ? 0 : XNN_FLAG_DEPTHWISE_CONVOLUTION), &op);
-    const float* from = buffers.back().get();
-    buffers.push_back(buffer(side * side * outputs));
-    xnn_setup_convolution2d_nhwc_f32(op, 1, size, size, from, buffers.back().get(), nullptr);
-    operators.push_back(op);
+    const bool depthwise = layer.outputs == 0;
+    const size_t groups = depthwise ? inputs : 1;
+    const Size window{layer.kernel, layer.kernel};
+    const Size stride{layer.stride, layer.stride};
+    const Sweep sweep{window, stride, {1, 1}, file::Padding::Same};
+    const Shape image{1, size, size, inputs};
+    const Shape result = sweep.over(image, outputs);
+    const std::vector<float> filter = weights(layer.kernel * layer.kernel * outputs * inputs / groups);
+    const Groups split{groups, inputs / groups, outputs / groups};
+    const Limits limits{-kInfinity, kInfinity};
+    const Bind step = bind({image, result, sweep, split, limits, filter.data(), nullptr, depthwise});
+    const void* from = buffers.back().get();
+    buffers.push_back(buffer(elementCount(result)));
+    tasks.push_back(step({{from}, buffers.back().get()}));
   });
-  for (auto _ : state)
-    for (const xnn_operator_t op : operators) xnn_run_operator(op, nullptr);
-  for (const xnn_operator_t op : operators) xnn_delete_operator(op);
+  measure(state, [&] {
+    for (const Task& task : tasks) task();
+  });
 }
-BENCHMARK(bareOperators)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(convolutions, xnnpack, bindXnnConvolution)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(convolutions, avx2, bindAvx2Convolution)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace tflite

@@ -35,8 +35,8 @@ struct ModelCandidate {
 ///
 /// The service has one, between its device layer and its client layer, and stops it after the latter. The
 /// client layer talks to it through two queues; the control channel calls the operations below, from any
-/// thread. None of them waits for a frame or for a firmware update. They throw std::runtime_error with a text
-/// for the user.
+/// thread. None of them waits for a frame or for a firmware update. They throw exceptions with a text for the
+/// user.
 class CoreLayer final : public ICoreLayer,
                         private TrackingRunner::Listener,
                         private DeviceUpdateListener,
@@ -67,7 +67,8 @@ class CoreLayer final : public ICoreLayer,
   std::vector<std::string> GetActiveHints(uint32_t device_id) const;
   std::vector<std::string> GetRequestedHints(uint32_t device_id) const;
   std::vector<ModelInfo> GetActiveModels(uint32_t device_id) const;
-  /// The installed models that fit the device, the best first. Reads them all, which takes a while.
+  /// The installed models that fit the device, the best first. Reads them all, which takes a while. Throws
+  /// for an unknown device.
   std::vector<ModelInfo> GetCandidateModels(uint32_t device_id, std::optional<TrackingMode> mode) const;
   std::optional<ModelScores> GetModelScores(uint32_t device_id) const;
   bool SetModel(uint32_t device_id, const std::string& model_name);
@@ -122,7 +123,7 @@ class CoreLayer final : public ICoreLayer,
   void handleEvents();
   void fetchFirstDevices();
   void updateRunners();
-  /// True when one of the devices has another runner's place: clients must see that one leave first.
+  /// True when a device has come back as another object: clients must first see it leave.
   bool removeRunners(const Devices& devices);
   /// Answers the new ones, not yet started.
   Runners createRunners(const Devices& devices);

@@ -127,11 +127,15 @@ void CoreLayer::publishDevices(const Devices& devices) {
   for (const auto& [id, runner] : runners) {
     const auto device = devices.find(id);
     if (device == devices.end() || device->second != runner->captureDevice()) continue;
-    const DeviceInfo info = describe(id, *runner);
-    if (entries.empty() || entries.front().device_id != id) {
-      list.push_back(info);
-    } else {
-      for (const MultiModelEntry& entry : entries) list.push_back(modelDevice(info, entry));
+    try {
+      const DeviceInfo info = describe(id, *runner);
+      if (entries.empty() || entries.front().device_id != id) {
+        list.push_back(info);
+      } else {
+        for (const MultiModelEntry& entry : entries) list.push_back(modelDevice(info, entry));
+      }
+    } catch (const std::exception& error) {
+      VESK_LOG_ERROR(console, "Device {} doesn't answer: {}", id, error.what());
     }
   }
   core_out_.push(std::make_shared<CoreDeviceList>(std::move(list)));

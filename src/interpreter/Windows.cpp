@@ -3,92 +3,17 @@
 #include <limits>
 #include <stdexcept>
 
+#include "interpreter/Convolution.h"
 #include "interpreter/Node.h"
 #include "interpreter/Operators.h"
+#include "interpreter/Sweep.h"
 
 /// Operators that look at an image through windows, or at all of it at once.
 namespace tflite {
 namespace {
 
-struct Size {
-  int height;
-  int width;
-};
-
-struct Border {
-  uint32_t top;
-  uint32_t right;
-  uint32_t bottom;
-  uint32_t left;
-};
-
-/// How a window moves over an image.
-struct Sweep {
-  Size window;
-  Size stride;
-  Size dilation;
-  file::Padding padding;
-
-  /// The pixels that "same" padding adds around the image; an odd one comes last. XNNPACK could work them out
-  /// itself, but then averages wrongly where strides pass over pixels.
-  Border border(const Shape& image) const {
-    if (padding == file::Padding::Valid) return {};
-    const uint32_t rows = missing(image[1], window.height, stride.height, dilation.height);
-    const uint32_t columns = missing(image[2], window.width, stride.width, dilation.width);
-    return {rows / 2, columns - columns / 2, rows - rows / 2, columns / 2};
-  }
-
-  /// The shape of the result, with one pixel for every position.
-  Shape over(const Shape& image, int channels) const {
-    const int rows = positions(image[1], window.height, stride.height, dilation.height);
-    const int columns = positions(image[2], window.width, stride.width, dilation.width);
-    // XNNPACK keeps a pointer for each pixel of each window.
-    constexpr double kMostPointers = 1 << 27;
-    if (static_cast<double>(rows) * columns * window.height * window.width > kMostPointers)
-      throw std::runtime_error("its window is too large");
-    return {image[0], rows, columns, channels};
-  }
-
- private:
-  /// How many pixels the last window reaches beyond the image.
-  static uint32_t missing(int64_t size, int64_t window, int64_t stride, int64_t dilation) {
-    const int64_t end = (size - 1) / stride * stride + (window - 1) * dilation + 1;
-    return static_cast<uint32_t>(std::max<int64_t>(end - size, 0));
-  }
-
-  int positions(int64_t size, int64_t window, int64_t stride, int64_t dilation) const {
-    if (window < 1 || stride < 1 || dilation < 1)
-      throw std::runtime_error("its window or stride is not positive");
-    const int64_t covered = (window - 1) * dilation + 1;
-    if (covered > std::numeric_limits<int32_t>::max()) throw std::runtime_error("its window is too large");
-    const int64_t count = (size + stride - (padding == file::Padding::Same ? 1 : covered)) / stride;
-    if (count < 0) throw std::runtime_error("its window is larger than the image");
-    return static_cast<int>(count);
-  }
-};
-
-struct Groups {
-  size_t count;
-  size_t inputs;   ///< Channels of each.
-  size_t outputs;  ///< The same.
-};
-
-Bind bindConvolution(const Shape& image, const Sweep& sweep, const Groups& groups, const float* weights,
-                     const float* bias, const Limits& limits, uint32_t flags) {
-  const auto [top, right, bottom, left] = sweep.border(image);
-  const auto op =
-      createXnn(xnn_create_convolution2d_nhwc_f32, top, right, bottom, left, sweep.window.height,
-                sweep.window.width, sweep.stride.height, sweep.stride.width, sweep.dilation.height,
-                sweep.dilation.width, groups.count, groups.inputs, groups.outputs, image[3],
-                groups.count * groups.outputs, weights, bias, limits.low, limits.high, flags);
-  return bindXnn(op, [image](xnn_operator_t op, const Operands& at) {
-    return xnn_setup_convolution2d_nhwc_f32(op, image[0], image[1], image[2], at.input<float>(0),
-                                            at.result<float>(), nullptr);
-  });
-}
-
 template <typename Options>
-void convolve(Node& node, const Options& options, const Groups& groups, uint32_t flags) {
+void convolve(Node& node, const Options& options, const Groups& groups, bool depthwise) {
   const Shape& image = node.image(0);
   const Shape& filter = node.image(1);
   const Sweep sweep{{filter[1], filter[2]},
@@ -99,8 +24,8 @@ void convolve(Node& node, const Options& options, const Groups& groups, uint32_t
   const Shape result = sweep.over(image, static_cast<int>(channels));
   const float* weights = node.constantFloats(1, elementCount(filter));
   const float* bias = node.has(2) ? node.constantFloats(2, channels) : nullptr;
-  node.compute(result,
-               bindConvolution(image, sweep, groups, weights, bias, limits(options.activation()), flags));
+  node.compute(result, bindConvolution({image, result, sweep, groups, limits(options.activation()), weights,
+                                        bias, depthwise}));
 }
 
 /// `bindPool(image, sweep, limits)` makes the step.
@@ -118,8 +43,9 @@ void pool(Node& node, BindPool bindPool) {
 
   // XNNPACK pools no single pixels. A convolution that leaves every channel as it is picks them.
   const std::vector<float> ones(image[3], 1.0f);
-  node.compute(result, bindConvolution(image, sweep, {ones.size(), 1, 1}, ones.data(), nullptr,
-                                       limits(options.activation()), XNN_FLAG_DEPTHWISE_CONVOLUTION));
+  const Groups groups{ones.size(), 1, 1};
+  node.compute(result, bindConvolution({image, result, sweep, groups, limits(options.activation()),
+                                        ones.data(), nullptr, true}));
 }
 
 /// Averages `rows` rows of each batch, element by element.
@@ -154,7 +80,7 @@ void prepareConv2D(Node& node) {
 
   const size_t groups = channels / filter[3];
   convolve(node, node.options<file::Conv2DOptions>(),
-           {groups, static_cast<size_t>(filter[3]), filter[0] / groups}, 0);
+           {groups, static_cast<size_t>(filter[3]), filter[0] / groups}, false);
 }
 
 void prepareDepthwiseConv2D(Node& node) {
@@ -164,8 +90,7 @@ void prepareDepthwiseConv2D(Node& node) {
     throw std::runtime_error("its filter does not fit the channels of the image");
 
   convolve(node, node.options<file::DepthwiseConv2DOptions>(),
-           {static_cast<size_t>(channels), 1, static_cast<size_t>(filter[3] / channels)},
-           XNN_FLAG_DEPTHWISE_CONVOLUTION);
+           {static_cast<size_t>(channels), 1, static_cast<size_t>(filter[3] / channels)}, true);
 }
 
 void prepareFullyConnected(Node& node) {
@@ -176,20 +101,23 @@ void prepareFullyConnected(Node& node) {
       (options.keep_num_dims() && (input.empty() || input.back() != weights[1])))
     throw std::runtime_error("its weights do not fit the input");
 
-  const size_t batch = elementCount(input) / weights[1];
-  Shape result{static_cast<int>(batch), weights[0]};
+  // Each row of the input is a pixel.
+  const int pixels = static_cast<int>(elementCount(input) / weights[1]);
+  const Shape image{1, 1, pixels, weights[1]};
+  const Shape outputs{1, 1, pixels, weights[0]};
+  const Sweep pixelByPixel{{1, 1}, {1, 1}, {1, 1}, file::Padding::Valid};
+  const Groups all{1, static_cast<size_t>(weights[1]), static_cast<size_t>(weights[0])};
+  const float* factors = node.constantFloats(1, elementCount(weights));
+  const float* bias = node.has(2) ? node.constantFloats(2, weights[0]) : nullptr;
+  const Bind bind = bindConvolution(
+      {image, outputs, pixelByPixel, all, limits(options.activation()), factors, bias, false});
+
+  Shape result{pixels, weights[0]};
   if (options.keep_num_dims()) {
     result = input;
     result.back() = weights[0];
   }
-  const float* bias = node.has(2) ? node.constantFloats(2, weights[0]) : nullptr;
-  const auto [low, high] = limits(options.activation());
-  const auto op = createXnn(xnn_create_fully_connected_nc_f32, weights[1], weights[0], weights[1], weights[0],
-                            node.constantFloats(1, elementCount(weights)), bias, low, high, 0);
-  node.compute(result, bindXnn(op, [batch](xnn_operator_t op, const Operands& at) {
-                 return xnn_setup_fully_connected_nc_f32(op, batch, at.input<float>(0), at.result<float>(),
-                                                         nullptr);
-               }));
+  node.compute(result, bind);
 }
 
 void prepareAveragePool2D(Node& node) {

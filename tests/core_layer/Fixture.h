@@ -6,6 +6,7 @@
 #include <mutex>
 #include <set>
 
+#include "Calibration/FlatCalibration.h"
 #include "TrackingRunner/Fixture.h"
 #include "core_layer/CoreLayer.h"
 
@@ -46,7 +47,7 @@ class TestDeviceLayer : public IDeviceLayer {
   }
   bool RebootDevice(uint32_t id) override {
     last_reboot = id;
-    return true;
+    return id != 0;
   }
   void OnDeviceChange() override {
     const std::lock_guard lock(listener_mutex_);
@@ -61,6 +62,18 @@ class TestDeviceLayer : public IDeviceLayer {
   std::mutex listener_mutex_;
   std::set<DeviceUpdateListener*> listeners_;
   std::atomic<uint32_t> next_id_ = 100;
+};
+
+/// A camera with a calibration, without which nothing can be recorded.
+class RecordableCamera : public DiaryCamera {
+ public:
+  using DiaryCamera::DiaryCamera;
+  ImageResolution get_resolution() const override { return {8, 16}; }
+  std::shared_ptr<Calibration> get_calibration() const override { return calibration_; }
+
+ private:
+  const std::shared_ptr<Calibration> calibration_ =
+      std::make_shared<FlatCalibration>(std::vector<float>(71), "a \"flat\" one");
 };
 
 /// A core layer whose cameras and hand trackers keep a diary.

@@ -1,20 +1,8 @@
-#include "Calibration/FlatCalibration.h"
 #include "Fixture.h"
 #include "support/ErrorOf.h"
 
 namespace vesk::test {
 namespace {
-
-class RecordableCamera : public DiaryCamera {
- public:
-  using DiaryCamera::DiaryCamera;
-  ImageResolution get_resolution() const override { return {8, 16}; }
-  std::shared_ptr<Calibration> get_calibration() const override { return calibration_; }
-
- private:
-  const std::shared_ptr<Calibration> calibration_ =
-      std::make_shared<FlatCalibration>(std::vector<float>(71), "");
-};
 
 /// Each thread does one kind of thing as fast as it can; many of them fail, as the others interfere.
 TEST_F(CoreLayerTest, BearsEverythingAtOnce) {

@@ -179,6 +179,7 @@ TEST_F(SettingsHandlersTest, AnswersAboutTracking) {
   EXPECT_EQ(tracker.HandleMessage(request)->getError(), "Invalid parameters: Missing or malformed pinky tip");
 
   StatsCounterSet::instance().counter("tracking::latency") = 5;
+  StatsCounterSet::instance().counter("tracking::processed_frame") = 0;  // the tests before may have tracked
   TrackingRunnerMessageHandler runner;
   expect(
       runner,

@@ -1,0 +1,172 @@
+#include <charconv>
+#include <filesystem>
+#include <iostream>
+#include <limits>
+#include <stdexcept>
+#include <string_view>
+#include <utility>
+
+#include "control_tool/Commands.h"
+#include "control_tool/Requests.h"
+
+namespace vesk {
+namespace {
+
+namespace fs = std::filesystem;
+
+void WaitForEnter(const char* purpose) {
+  std::cout << "Press 'Enter' to " << purpose << std::endl;  // a script waits for this line
+  std::cin.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
+}
+
+// ---- Record ----
+
+uint32_t DeviceId(const RecordOptions& options) {
+  uint32_t id = 0;
+  const char* end = options.device.data() + options.device.size();
+  const auto [rest, error] = std::from_chars(options.device.data(), end, id);
+  if (error != std::errc() || rest != end)
+    throw std::runtime_error("--device must be a device id as reported by 'devices', not " + options.device);
+  return id;
+}
+
+bool IsSupported(const fs::path& recording) {
+  return recording.extension() == ".bin" || recording.extension() == ".bin2";
+}
+
+/// A name without a folder: the service keeps the file in its own. ".bin2" recordings hold their calibration.
+std::string CalibrationFile(const fs::path& recording) {
+  return recording.stem().string() + "_calibration.json";
+}
+
+void PrintCalibrationFile(const fs::path& recording) {
+  if (recording.extension() == ".bin")
+    std::cout << "Calibration file path: " << CalibrationFile(recording) << '\n';
+}
+
+Value::Hash RecordingSettings(const RecordOptions& options, const fs::path& recording) {
+  Value::Hash settings{
+      {"device_id", DeviceId(options)},           {"format", recording.extension().string().substr(1)},
+      {"recording_filename", recording.string()}, {"calibration_filepath", CalibrationFile(recording)},
+      {"pause_tracking", options.pause_tracking}, {"repeat_recording", options.repeat}};
+  if (options.num_frames) settings["num_frames"] = *options.num_frames;
+  return settings;
+}
+
+// ---- Play ----
+
+bool EndsWith(std::string_view text, std::string_view end) {
+  return text.size() >= end.size() && text.substr(text.size() - end.size()) == end;
+}
+
+/// Raw recordings don't tell what camera they come from.
+bool IsRaw(const PlayOptions& options) {
+  return EndsWith(options.name, ".bin") || EndsWith(options.name, ".bin.bz2");
+}
+
+/// What keeps the recording from being played; a null pointer when nothing does.
+const char* FindMistake(const PlayOptions& options) {
+  if (!IsRaw(options))
+    return EndsWith(options.name, ".bin2") ? nullptr
+                                           : "Error: supported formats are: .bin | .bin.bz2 | .bin2";
+  if (!options.calibration)
+    return "Error: --calibration argument must be supplied for .bin format recordings";
+  if (!options.camera_type)
+    return "Error: --camera_type argument must be supplied for .bin format recordings";
+  return nullptr;
+}
+
+Value::Hash PlaybackDevice(const PlayOptions& options) {
+  const fs::path folder = fs::current_path() / options.filepath.value_or("");
+  Value::Hash device{{"video", (folder / options.name).string()},
+                     {"looping", !options.once},
+                     {"load_video", true},
+                     {"location", "root"},
+                     {"fps", options.fps.value_or("0.0")},
+                     {"fast_playback", false}};
+  if (IsRaw(options)) {
+    device["calibration"] = (folder / *options.calibration).string();
+    device["camera_type"] = *options.camera_type;
+  }
+  return device;
+}
+
+void StopPlayback(int32_t id) {
+  ControlClient client;
+  std::cout << "Stopping playback for device " << id << '\n';
+  const JsonMessage answer = Ask(client, "RemoveFakeDevice", Value::Hash{{"device_id", std::to_string(id)}});
+  std::cout << "Video playback device stopped.\n";
+  if (answer.isError()) std::cout << "Error: " << answer.getError() << answer.toString();
+}
+
+}  // namespace
+
+void RunRecordCommand(const RecordOptions& options) {
+  if (!options.name) throw std::runtime_error("--name must be provided to start a recording");
+  if (options.repeat && !options.num_frames)
+    throw std::runtime_error("--num_frames must be provided with --repeat");
+  const fs::path recording = *options.name;
+  if (!IsSupported(recording)) throw std::runtime_error("Only bin or bin2 formats supported");
+  Value::Hash settings = RecordingSettings(options, recording);
+
+  std::cout << "Starting recording for device " << options.device << " with name: " << *options.name << '\n'
+            << "Record file name: " << recording.string() << '\n';
+  PrintCalibrationFile(recording);
+  ControlClient client;
+  Demand(client, "StartRecording", std::move(settings));
+  if (options.num_frames && !options.repeat) return;  // the service ends it
+
+  WaitForEnter("stop recording");
+  RunStopRecording(options);
+}
+
+void RunSaveRecordingSettings(const RecordOptions& options) {
+  const fs::path recording = options.name.value_or("");
+  if (!IsSupported(recording)) {
+    std::cout << "Error: only bin or bin2 formats supported";
+    return;
+  }
+  Value::Hash settings = RecordingSettings(options, recording);
+  PrintCalibrationFile(recording);
+  ControlClient client;
+  Demand(client, "SetRecordingSettings", std::move(settings));
+  std::cout << "Settings saved successfully";
+}
+
+void RunStopRecording(const RecordOptions& options) {
+  const std::string id = std::to_string(DeviceId(options));
+  ControlClient client;
+  const JsonMessage answer = Demand(client, "StopRecording", Value::Hash{{"device_id", id}});
+  std::cout << "Recordings:\n";
+  for (const Value& recording : answer.getPayload().getArray("recordings", {}))
+    std::cout << "{path: \"" << recording.getOr<std::string>("recording_path", "")
+              << "\", num_frames: " << recording.getOr<uint64_t>("num_recorded_frames", 0) << "}\n";
+}
+
+void RunPlayCommand(const PlayOptions& options) {
+  if (const char* mistake = FindMistake(options)) {
+    std::cout << mistake;
+    return;
+  }
+  Value::Hash device = PlaybackDevice(options);
+  ControlClient client;
+  std::cout << "Starting playback of " << (IsRaw(options) ? *options.camera_type : "bin2")
+            << " video with name: " << options.name << '\n'
+            << "Playback file path: " << device["video"].ToString() << '\n';
+  if (IsRaw(options)) std::cout << "Calibration file path: " << device["calibration"].ToString() << '\n';
+
+  // The service decodes the whole recording before it answers.
+  const JsonMessage answer =
+      Ask(client, "AddFakeDevice", std::move(device), kNoResponse, std::chrono::minutes(1));
+  if (answer.isError()) {
+    std::cout << "Error: " << answer.getError() << '\n';
+    return;
+  }
+  const auto id = answer.getPayload().getOptional<int32_t>("device_id");
+  if (!id) throw std::runtime_error("The server did not say which device plays the recording.");
+  std::cout << "Created video playback device with ID: " << *id << "\nPlayback started.\n";
+  WaitForEnter("stop playback");
+  StopPlayback(*id);
+}
+
+}  // namespace vesk

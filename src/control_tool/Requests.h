@@ -1,0 +1,35 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "ControlClient/ControlClient.h"
+
+/// What the commands ask the service.
+namespace vesk {
+
+constexpr char kNoResponse[] =
+    "Failed to get a response from the server, is the Zorvalith Tracking service running?";
+constexpr char kNoDeviceInformation[] = "Failed to get device information. The server did not respond.";
+
+constexpr std::chrono::seconds kPatience{5};
+
+/// The answer, which may be an error. Throws `silence` when there is none in time.
+JsonMessage Ask(ControlClient& client, const std::string& type, std::optional<Value> payload = {},
+                const char* silence = kNoResponse, std::chrono::seconds timeout = kPatience);
+
+/// The same for a request that has to succeed: an error is thrown as well.
+JsonMessage Demand(ControlClient& client, const std::string& type, std::optional<Value> payload = {},
+                   const char* silence = kNoResponse);
+
+/// What the service lists about each device.
+Value::Array GetDevices(ControlClient& client);
+
+using ConnectedDevices = std::map<int32_t, std::string>;  ///< serial numbers by device id
+
+ConnectedDevices GetConnectedDevices(ControlClient& client);
+
+}  // namespace vesk

@@ -1,0 +1,45 @@
+#include "interpreter/Sweep.h"
+
+#include <algorithm>
+#include <limits>
+#include <stdexcept>
+
+namespace tflite {
+namespace {
+
+/// How many pixels the last window reaches beyond the image.
+uint32_t missing(int64_t size, int64_t window, int64_t stride, int64_t dilation) {
+  const int64_t end = (size - 1) / stride * stride + (window - 1) * dilation + 1;
+  return static_cast<uint32_t>(std::max<int64_t>(end - size, 0));
+}
+
+}  // namespace
+
+Border Sweep::border(const Shape& image) const {
+  if (padding == file::Padding::Valid) return {};
+  const uint32_t rows = missing(image[1], window.height, stride.height, dilation.height);
+  const uint32_t columns = missing(image[2], window.width, stride.width, dilation.width);
+  return {rows / 2, columns - columns / 2, rows - rows / 2, columns / 2};
+}
+
+Shape Sweep::over(const Shape& image, int channels) const {
+  const int rows = positions(image[1], window.height, stride.height, dilation.height);
+  const int columns = positions(image[2], window.width, stride.width, dilation.width);
+  // XNNPACK keeps a pointer for each pixel of each window.
+  constexpr double kMostPointers = 1 << 27;
+  if (static_cast<double>(rows) * columns * window.height * window.width > kMostPointers)
+    throw std::runtime_error("its window is too large");
+  return {image[0], rows, columns, channels};
+}
+
+int Sweep::positions(int64_t size, int64_t window, int64_t stride, int64_t dilation) const {
+  if (window < 1 || stride < 1 || dilation < 1)
+    throw std::runtime_error("its window or stride is not positive");
+  const int64_t covered = (window - 1) * dilation + 1;
+  if (covered > std::numeric_limits<int32_t>::max()) throw std::runtime_error("its window is too large");
+  const int64_t count = (size + stride - (padding == file::Padding::Same ? 1 : covered)) / stride;
+  if (count < 0) throw std::runtime_error("its window is larger than the image");
+  return static_cast<int>(count);
+}
+
+}  // namespace tflite

@@ -1,0 +1,68 @@
+#include <fstream>
+
+#include "HandlersTest.h"
+#include "handlers/DeviceMessageHandlers.h"
+#include "recording/BinRecordingFormat.h"
+#include "recording/Mp4RecordingFormat.h"
+#include "recording/TestRecording.h"
+
+namespace vesk::test {
+namespace {
+
+TEST(DeviceHandler, RestartsCameras) {
+  TestDeviceLayer devices;
+  DeviceMessageHandler handler(devices);
+  expectAnswers(handler, {{R"({"type":"RebootDevice","payload":{}})",
+                           R"({"error":"Device does not support rebooting","payload":{},"status":1,)"
+                           R"("type":"RebootDevice"})"},
+                          {R"({"type":"RebootDevice","payload":{"device_id":"5"}})",
+                           R"({"payload":{"device_id":5},"status":0,"type":"RebootDevice"})"}});
+  EXPECT_EQ(devices.last_reboot, 5u);
+}
+
+class PlaybackHandlerTest : public RecordingTest {
+ protected:
+  PlaybackHandlerTest() {
+    WriteRecording<qm::Mp4RecordingFormat>(folder / "a.bin2", 2);
+    WriteRecording<qm::BinRecordingFormat>(folder / "a.bin", 2);
+    std::ofstream(folder / "a.json") << MakeHeader().calibration;
+    devices->initialise();
+  }
+  const std::shared_ptr<fake::DeviceManager> devices = std::make_shared<fake::DeviceManager>(nullptr);
+  FakeDeviceMessageHandler handler{devices};
+};
+
+TEST_F(PlaybackHandlerTest, AddsAndRemovesDevices) {
+  const std::string added = ask(handler, R"({"type":"AddFakeDevice","payload":{
+      "video":"a.bin","calibration":"a.json","camera_type":"KVN","fps":"60","temperatures":[20],
+      "default_tracking_mode":"HMD"}})");
+  EXPECT_EQ(added, R"({"payload":{"calibration":"a.json","camera":"KVN","characteristics":"",)"
+                   R"("default_tracking_mode":"Hmd","device_id":1,"device_transform_configurable":false,)"
+                   R"("fast_playback":true,"fps":60.000000,"imu":"","imu_calibration":"","load_imu":false,)"
+                   R"("load_video":true,"location":"user","looping":true,"serial_override":"",)"
+                   R"("temperatures":[20],"video":"a.bin"},"status":0,"type":"AddFakeDevice"})");
+  EXPECT_EQ(ask(handler, R"({"type":"AddFakeDevice","payload":{"video":"a.bin2"}})").substr(0, 10),
+            R"({"payload")");
+  EXPECT_EQ(devices->get_device_ids(), (std::vector<uint32_t>{1, 2}));
+
+  const std::string missing = "!Unable to add fake device at: " + (folder / "b.bin").string();
+  expectAnswers(handler,
+                {{R"({"type":"AddFakeDevice","payload":{"video":"b.bin"}})", missing.c_str()},
+                 {R"({"type":"AddFakeDevice","payload":{"video":"a.bin"}})",
+                  "!Unable to construct characteristics from supplied arguments"},
+                 {R"({"type":"AddFakeDevice","payload":{"video":"a.bin","camera_type":"mine"}})",
+                  "!Unable to construct characteristics from: mine"},
+                 {R"({"type":"AddFakeDevice","payload":{"location":"User"}})",
+                  "!Unable to determine resource directory from: User"},
+                 {R"({"type":"AddFakeDevice","payload":{"video":"a.bin2","default_tracking_mode":"up"}})",
+                  "!Unable to construct tracking mode from: up"},
+                 {R"({"type":"RemoveFakeDevice","payload":{}})", "!Missing device_id"},
+                 {R"({"type":"RemoveFakeDevice","payload":{"device_id":"1"}})",
+                  R"({"payload":{"device_id":"1"},"status":0,"type":"RemoveFakeDevice"})"}});
+  EXPECT_EQ(devices->get_device_ids(), (std::vector<uint32_t>{2}));
+  EXPECT_EQ(ask(*std::make_unique<FakeDeviceMessageHandler>(nullptr), R"({"type":"AddFakeDevice"})"),
+            "!Fake devices not enabled, playback is unavailable");
+}
+
+}  // namespace
+}  // namespace vesk::test

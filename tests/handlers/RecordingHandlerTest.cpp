@@ -1,0 +1,51 @@
+#include "HandlersTest.h"
+#include "handlers/RecordingMessageHandler.h"
+#include "support/UserFolder.h"
+
+namespace vesk::test {
+namespace {
+
+class RecordingHandlerTest : public CoreLayerTest {
+ protected:
+  const UserFolder user;
+};
+
+TEST_F(RecordingHandlerTest, RecordsTheCameraThatIsAskedFor) {
+  start({});
+  nextDevices();
+  RecordingMessageHandler handler(*core, config);
+  expectAnswers(handler, {{R"({"type":"StartRecording"})",
+                           R"({"error":"No devices available to record with","status":1,)"
+                           R"("type":"StartRecording"})"}});
+
+  devices.set(
+      {{1, std::make_shared<RecordableCamera>(diary)}, {2, std::make_shared<RecordableCamera>(diary)}});
+  nextDevices();
+  push<StartTracking>(2);
+  ASSERT_TRUE(sendsHands(2));
+  expectAnswers(
+      handler, {{R"({"type":"StartRecording","payload":5})", "!Value is not a hash"},
+                {R"({"type":"StartRecording"})",
+                 R"({"error":"A format (bin|bin2) must be specified","status":1,"type":"StartRecording"})"},
+                {R"({"type":"SetRecordingSettings","payload":{"format":"bin","recording_filename":"a.bin"}})",
+                 R"({"payload":{"format":"bin","recording_filename":"a.bin"},"status":0,)"
+                 R"("type":"SetRecordingSettings"})"},
+                {R"({"type":"StartRecording","payload":{"device_id":"2"}})",
+                 R"({"payload":{"device_id":"2"},"status":0,"type":"StartRecording"})"},
+                {R"({"type":"IsRecording","payload":{"device_id":2}})",
+                 R"({"payload":{"device_id":2,"recording":true},"status":0,"type":"IsRecording"})"},
+                {R"({"type":"IsRecording","payload":{}})",
+                 R"({"payload":{"recording":false},"status":0,"type":"IsRecording"})"}});
+
+  // Without a payload it is the stored device, and the answer still names the files.
+  config.set("recording_settings", Value::Hash{{"device_id", 2}});
+  const auto answer = handler.HandleMessage(JsonMessage("StopRecording"));
+  ASSERT_FALSE(answer->isError()) << answer->getError();
+  const Value recording = answer->getPayload().get("recordings")[0];
+  EXPECT_TRUE(exists(user / "a.bin"));
+  EXPECT_EQ(recording.get("recording_path").ToString(), user / "a.bin");
+  EXPECT_EQ(ask(handler, R"({"type":"StopRecording"})"), "!TrackingRunner is not recording");
+}
+
+}  // namespace
+}  // namespace vesk::test
