@@ -57,7 +57,9 @@ class EventQueue {
   /// The oldest event; waits for one up to the timeout, then answers an empty pointer.
   std::shared_ptr<E> pop(std::chrono::milliseconds timeout) {
     std::unique_lock lock(mutex_);
-    if (!not_empty_.wait_for(lock, timeout, [this] { return !events_.empty(); })) return nullptr;
+    // Even a wait of no time gives up the processor, which a busy machine may not give back for milliseconds.
+    if (timeout > timeout.zero()) not_empty_.wait_for(lock, timeout, [this] { return !events_.empty(); });
+    if (events_.empty()) return nullptr;
     std::shared_ptr<E> oldest = std::move(events_.front());
     events_.pop_front();
     return oldest;
