@@ -22,7 +22,7 @@ ControlClient::ControlClient() : socket_(CreateSocketClient()) {
 }
 
 std::optional<JsonMessage> ControlClient::Request(const JsonMessage& request, std::chrono::seconds timeout) {
-  socket_->Send(request.toString());
+  if (!socket_->Send(request.toString())) timeout = 0s;  // nobody will answer
 
   constexpr std::chrono::seconds kLongest = 24h * 365;  // the clock can't count much further
   std::unique_lock lock(mutex_);

@@ -1,5 +1,6 @@
 #include "handlers/RecordingMessageHandler.h"
 
+#include <algorithm>
 #include <filesystem>
 
 namespace vesk {
@@ -58,7 +59,8 @@ void startRecording(CoreLayer& core, Config& config, uint32_t device_id, JsonMes
 
 void stopRecording(CoreLayer& core, Config& /*config*/, uint32_t device_id, JsonMessage& answer) {
   const std::vector<RecordingResult> results = core.StopRecording(device_id);
-  if (results.empty())
+  const auto empty = [](const RecordingResult& result) { return result.frames == 0; };
+  if (std::all_of(results.begin(), results.end(), empty))
     return answer.setError(
         "No recordings were made - please ensure you have at least one client streaming from the device you "
         "wish to record");

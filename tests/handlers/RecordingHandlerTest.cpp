@@ -36,6 +36,8 @@ TEST_F(RecordingHandlerTest, RecordsTheCameraThatIsAskedFor) {
                  R"({"payload":{"device_id":2,"recording":true},"status":0,"type":"IsRecording"})"},
                 {R"({"type":"IsRecording","payload":{}})",
                  R"({"payload":{"recording":false},"status":0,"type":"IsRecording"})"}});
+  for (int i = 0; file_size(user / "a.bin") <= 16 && i < 1000; ++i)  // more than the header
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
 
   // Without a payload it is the stored device, and the answer still names the files.
   config.set("recording_settings", Value::Hash{{"device_id", 2}});
@@ -45,6 +47,12 @@ TEST_F(RecordingHandlerTest, RecordsTheCameraThatIsAskedFor) {
   EXPECT_TRUE(exists(user / "a.bin"));
   EXPECT_EQ(recording.get("recording_path").ToString(), user / "a.bin");
   EXPECT_EQ(ask(handler, R"({"type":"StopRecording"})"), "!TrackingRunner is not recording");
+
+  // Nobody uses the other camera.
+  ask(handler, R"({"type":"StartRecording","payload":{"device_id":1,"format":"bin"}})");
+  const auto nothing =
+      handler.HandleMessage(JsonMessage::parse(R"({"type":"StopRecording","payload":{"device_id":1}})"));
+  EXPECT_THAT(nothing->getError(), testing::StartsWith("No recordings were made"));
 }
 
 }  // namespace

@@ -3,6 +3,12 @@
 #include <algorithm>
 
 namespace vesk::fake {
+namespace {
+
+/// How much later than planned a busy machine may wake a thread.
+constexpr std::chrono::milliseconds kUsualDelay{100};
+
+}  // namespace
 
 void Pacer::wait(std::chrono::duration<double> interval) {
   using Clock = std::chrono::steady_clock;
@@ -18,7 +24,7 @@ void Pacer::wait(std::chrono::duration<double> interval) {
   const auto due = *last_due_ + bounded;
   if (stopped_.wait_until(lock, due, [this] { return !last_due_; })) return;
   const auto now = Clock::now();
-  last_due_ = now > due + bounded ? now : due;
+  last_due_ = now > due + std::max<Clock::duration>(bounded, kUsualDelay) ? now : due;
 }
 
 void Pacer::stop() {

@@ -11,7 +11,8 @@ namespace vesk::fake {
 class Pacer {
  public:
   /// Returns when `interval` has passed since the last delivery was due, or at once when there was none. So a
-  /// late delivery doesn't delay the next ones, unless it came later than the next was due.
+  /// late delivery doesn't delay the next ones, unless it came later than the next was due and more than
+  /// 100 ms late. Frames and motion samples thus keep together, though their intervals differ.
   void wait(std::chrono::duration<double> interval);
 
   /// Ends a wait; the next delivery is the first again.

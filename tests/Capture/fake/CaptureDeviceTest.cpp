@@ -111,15 +111,18 @@ TEST_F(PlaybackTest, KeepsThePaceOfTheRecording) {
 
 TEST(Pacer, MakesUpForLateDeliveries) {
   using std::chrono::milliseconds;
-  const auto start = std::chrono::steady_clock::now();
-  Pacer pacer;
-  for (int i = 0; i <= 10; ++i) {
-    pacer.wait(milliseconds(40));
-    if (i % 2 == 1 && i < 9) std::this_thread::sleep_for(milliseconds(65));  // 25 late, each time
+  for (const int interval : {40, 2}) {  // as frames and as motion samples
+    const auto start = std::chrono::steady_clock::now();
+    Pacer pacer;
+    const int count = 400 / interval;
+    for (int i = 0; i <= count; ++i) {
+      pacer.wait(milliseconds(interval));
+      if (i % (count / 5) == 1 && i < count - 1) std::this_thread::sleep_for(milliseconds(interval + 25));
+    }
+    const auto elapsed = std::chrono::steady_clock::now() - start;
+    EXPECT_GE(elapsed, milliseconds(400));
+    EXPECT_LT(elapsed, milliseconds(480));
   }
-  const auto elapsed = std::chrono::steady_clock::now() - start;
-  EXPECT_GE(elapsed, milliseconds(400));
-  EXPECT_LT(elapsed, milliseconds(480));
 }
 
 TEST_F(PlaybackTest, ReadsTheIlluminationOutOfTheImages) {
