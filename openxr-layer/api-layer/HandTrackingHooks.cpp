@@ -184,7 +184,7 @@ XrResult ZorvalithApiLayer::EndFrame(XrSession session, const XrFrameEndInfo* in
 XrResult ZorvalithApiLayer::PollEvent(XrInstance instance, XrEventDataBuffer* event) {
   return Hook([&](ZorvalithApiLayer& layer) {
     if (const auto own = layer.instance_.events.Pop()) {
-      *event = *own;
+      std::memcpy(event, &*own, sizeof *own);
       return XR_SUCCESS;
     }
     const XrStructureType type = event->type;
@@ -239,6 +239,7 @@ void ZorvalithApiLayer::ForgetSession(XrSession session) {
   }
   providers_.ForgetSession(session);
   actions_.ForgetSession(session);
+  instance_.events.Forget(session);
 }
 
 }  // namespace Zorvalith::OpenXR

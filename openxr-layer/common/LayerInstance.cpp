@@ -32,17 +32,23 @@ RuntimeKind ClassifyRuntime(std::string_view name) {
   return RuntimeKind::Unknown;
 }
 
-void EventQueue::Push(const XrEventDataBuffer& event) {
+void EventQueue::Push(XrSession session) {
   const std::lock_guard lock(mutex_);
-  events_.push_back(event);
+  sessions_.push_back(session);
 }
 
-std::optional<XrEventDataBuffer> EventQueue::Pop() {
+std::optional<XrEventDataInteractionProfileChanged> EventQueue::Pop() {
   const std::lock_guard lock(mutex_);
-  if (events_.empty()) return {};
-  const XrEventDataBuffer event = events_.front();
-  events_.pop_front();
-  return event;
+  if (sessions_.empty()) return {};
+  const XrSession session = sessions_.front();
+  sessions_.pop_front();
+  return XrEventDataInteractionProfileChanged{XR_TYPE_EVENT_DATA_INTERACTION_PROFILE_CHANGED, nullptr,
+                                              session};
+}
+
+void EventQueue::Forget(XrSession session) {
+  const std::lock_guard lock(mutex_);
+  sessions_.erase(std::remove(sessions_.begin(), sessions_.end(), session), sessions_.end());
 }
 
 LayerInstance::LayerInstance(XrInstance handle, const XrApplicationInfo& application,

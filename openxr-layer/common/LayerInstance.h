@@ -61,15 +61,18 @@ enum class RuntimeKind { Unknown, SteamVR, WindowsMixedReality, Meta, Snapdragon
 
 RuntimeKind ClassifyRuntime(std::string_view name);
 
-/// Events of the layer's own, which the application gets before those of the runtime.
+/// The layer's own events: it has changed the interaction profile of a session. The application gets them
+/// before those of the runtime.
 class EventQueue {
  public:
-  void Push(const XrEventDataBuffer& event);
-  std::optional<XrEventDataBuffer> Pop();
+  void Push(XrSession session);
+  std::optional<XrEventDataInteractionProfileChanged> Pop();
+  /// The session ends, and so do its events.
+  void Forget(XrSession session);
 
  private:
   std::mutex mutex_;
-  std::deque<XrEventDataBuffer> events_;  // guarded by mutex_
+  std::deque<XrSession> sessions_;  // guarded by mutex_
 };
 
 /// The application's instance, as the layer sees it.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <stdexcept>
 
 #include "common/Config.h"
@@ -37,7 +36,8 @@ HandInteraction::HandInteraction(const LayerInstance& instance, HandProviders& p
              Hand{XR_HAND_RIGHT_EXT, rightPath_, providers.Get(instance, session, XR_HAND_RIGHT_EXT)}} {
   if (const XrResult result = ReadRuntimeProfiles(); XR_FAILED(result))
     throw std::runtime_error(fmt::format("Failed to update interaction profiles from runtime: {}", result));
-  if (hands_[0].runtimeProfile != profile_ || hands_[1].runtimeProfile != profile_) QueueProfileChanged();
+  if (hands_[0].runtimeProfile != profile_ || hands_[1].runtimeProfile != profile_)
+    instance_.events.Push(session_);
 
   if (gripAction && Config::Current()->feature_hand_interaction_controller_switching)
     CreateGripSpaces(*gripAction);
@@ -72,14 +72,6 @@ XrResult HandInteraction::ReadRuntimeProfiles() {
     hand.runtimeProfile = state.interactionProfile;
   }
   return XR_SUCCESS;
-}
-
-void HandInteraction::QueueProfileChanged() {
-  const XrEventDataInteractionProfileChanged event{XR_TYPE_EVENT_DATA_INTERACTION_PROFILE_CHANGED, nullptr,
-                                                   session_};
-  XrEventDataBuffer buffer{};
-  std::memcpy(&buffer, &event, sizeof event);
-  instance_.events.Push(buffer);
 }
 
 HandInteraction::Hand* HandInteraction::FindHand(XrPath topLevel) {
@@ -134,7 +126,7 @@ bool HandInteraction::ChangeWhereWanted(Hand& hand) {
   if (!std::exchange(hand.wantsChange, false)) return false;
   hand.isOnController = !hand.isOnController;
   if (hand.isOnController) Reset(hand);
-  QueueProfileChanged();
+  instance_.events.Push(session_);
   return true;
 }
 
@@ -181,11 +173,19 @@ void HandInteraction::SetReady(Hand& hand, XrTime time) {
   ready.pressTime = ready.amountTime = time;
 }
 
-/// A button pressed on a controller that lies in the hand asks for the controller.
-bool HandInteraction::IsRuntimeAnswer(XrPath subactionPath, bool changed) {
+/// Keeps the runtime's answer only where it speaks for a hand on its controller.
+template <typename State>
+void HandInteraction::KeepControllers(XrPath subactionPath, State& state) {
+  // A button pressed on a controller that lies in the hand asks for the controller.
   Hand& hand = HandOrRight(subactionPath);
-  if (!hand.isOnController && changed && hand.controllerDistance < kHeldDistance) hand.wantsChange = true;
-  return hand.isOnController;
+  if (!hand.isOnController && state.changedSinceLastSync && hand.controllerDistance < kHeldDistance)
+    hand.wantsChange = true;
+
+  const bool meansBoth = subactionPath == XR_NULL_PATH;
+  if (hand.isOnController || (meansBoth && (hands_[0].isOnController || hands_[1].isOnController))) return;
+  state.isActive = state.changedSinceLastSync = XR_FALSE;
+  state.currentState = 0;
+  state.lastChangeTime = 0;
 }
 
 std::vector<const HandInteraction::Value*> HandInteraction::ActiveValues(
@@ -205,12 +205,9 @@ std::vector<const HandInteraction::Value*> HandInteraction::ActiveValues(
 XrResult HandInteraction::GetActionState(XrPath subactionPath, const std::vector<ActionPath>& bindings,
                                          XrActionStateBoolean& state) {
   const std::lock_guard lock(mutex_);
-  if (IsRuntimeAnswer(subactionPath, state.changedSinceLastSync)) return XR_SUCCESS;
-  const auto values = ActiveValues(bindings);
-  state.isActive = !values.empty();
-  state.currentState = state.changedSinceLastSync = XR_FALSE;
-  state.lastChangeTime = 0;
-  for (const Value* value : values) {
+  KeepControllers(subactionPath, state);
+  for (const Value* value : ActiveValues(bindings)) {
+    state.isActive = XR_TRUE;
     state.currentState |= XrBool32{value->isPressed};
     state.changedSinceLastSync |= XrBool32{value->pressChanged};
     state.lastChangeTime = std::max(state.lastChangeTime, value->pressTime);
@@ -221,16 +218,14 @@ XrResult HandInteraction::GetActionState(XrPath subactionPath, const std::vector
 XrResult HandInteraction::GetActionState(XrPath subactionPath, const std::vector<ActionPath>& bindings,
                                          XrActionStateFloat& state) {
   const std::lock_guard lock(mutex_);
-  if (IsRuntimeAnswer(subactionPath, state.changedSinceLastSync)) return XR_SUCCESS;
-  static constexpr Value kNothing;
-  const Value* strongest = &kNothing;
-  const auto values = ActiveValues(bindings);
-  for (const Value* value : values)
-    if (std::abs(value->amount) >= std::abs(strongest->amount)) strongest = value;
-  state.isActive = !values.empty();
-  state.currentState = strongest->amount;
-  state.changedSinceLastSync = strongest->amountChanged;
-  state.lastChangeTime = strongest->amountTime;
+  KeepControllers(subactionPath, state);
+  for (const Value* value : ActiveValues(bindings)) {
+    state.isActive = XR_TRUE;
+    if (std::abs(value->amount) < std::abs(state.currentState)) continue;  // the strongest counts
+    state.currentState = value->amount;
+    state.changedSinceLastSync = value->amountChanged;
+    state.lastChangeTime = value->amountTime;
+  }
   return XR_SUCCESS;
 }
 
@@ -265,9 +260,7 @@ XrResult HandInteraction::LocateActionSpace(XrSpace space, XrSpace baseSpace, Xr
                     instance_.PathToString(binding.path));
     return XR_ERROR_PATH_UNSUPPORTED;
   }
-  location.locationFlags = 0;
-  if (located.isActive)
-    hand->provider->CopyPose(*binding.component->pose, baseSpace, time, located, poseInSpace, location);
+  hand->provider->CopyPose(*binding.component->pose, baseSpace, time, located, poseInSpace, location);
   return XR_SUCCESS;
 }
 

@@ -47,7 +47,7 @@ class HandInteraction : public TrackingConsumer {
   /// The session has lost the focus.
   void Reset();
 
-  /// `state` holds the runtime's answer, which stands while the hand is on its controller.
+  /// `state` holds the runtime's answer, which counts for hands that are on their controllers.
   XrResult GetActionState(XrPath subactionPath, const std::vector<ActionPath>& bindings,
                           XrActionStateBoolean& state);
   XrResult GetActionState(XrPath subactionPath, const std::vector<ActionPath>& bindings,
@@ -98,7 +98,6 @@ class HandInteraction : public TrackingConsumer {
   Hand* FindHand(XrPath topLevel);
   Hand& HandOrRight(XrPath topLevel) { return topLevel == leftPath_ ? hands_[0] : hands_[1]; }
   XrResult ReadRuntimeProfiles();
-  void QueueProfileChanged();
   void CreateGripSpaces(XrAction action);
 
   static void Reset(Hand& hand);
@@ -110,7 +109,8 @@ class HandInteraction : public TrackingConsumer {
 
   /// The values of the bindings whose hands are tracked.
   std::vector<const Value*> ActiveValues(const std::vector<ActionPath>& bindings);
-  bool IsRuntimeAnswer(XrPath subactionPath, bool changed);
+  template <typename State>
+  void KeepControllers(XrPath subactionPath, State& state);
 
   bool ShouldChange(Hand& hand, const LocatedHand& located, XrSpace baseSpace, XrTime time) const;
 

@@ -27,7 +27,7 @@ class HandProvider : public TrackingConsumer {
   LocatedHand LocateHandJoints(XrSpace baseSpace, XrTime time);
 
   /// Fills in a pose of `hand`, which was located for the same time and base space, and its velocity when
-  /// that is chained. `poseInSpace` is the application's own offset.
+  /// that is chained. Neither is valid without a hand. `poseInSpace` is the application's own offset.
   XrResult CopyPose(HandPoseDataType type, XrSpace baseSpace, XrTime time, const LocatedHand& hand,
                     const Pose& poseInSpace, XrSpaceLocation& location);
 

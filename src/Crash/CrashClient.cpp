@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <array>
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <ctime>
@@ -122,8 +123,13 @@ class CrashClient::Handler {
 
  private:
   static void onSignal(int signal) {
-    for (const int each : kSignals) ::signal(each, SIG_DFL);  // another crash in here ends the process
-    if (current_) current_->report(signal);
+    static std::atomic_flag reporting = ATOMIC_FLAG_INIT;
+    if (reporting.test_and_set()) {
+      ::sleep(2);  // threads often crash together, and the first one's report takes a moment
+    } else if (current_) {
+      current_->report(signal);
+    }
+    for (const int each : kSignals) ::signal(each, SIG_DFL);
     ::raise(signal);  // arrives when this returns, and ends the process as if nobody had looked
   }
 

@@ -28,7 +28,7 @@ std::unique_ptr<FileDescriptor> openBesideSockets(const char* name) {
   for (const auto& path : ykt::net::localSocketPaths(name)) {
     std::error_code ignored;
     std::filesystem::create_directories(path.parent_path(), ignored);
-    auto file = std::make_unique<FileDescriptor>(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644));
+    auto file = std::make_unique<FileDescriptor>(::open(path.c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0644));
     if (*file) return file;
   }
   throw std::system_error(errno, std::generic_category(), name);

@@ -80,7 +80,7 @@ bool FrameTracker::trackNext() {
   return true;
 }
 
-void FrameTracker::noteIdle() {
+void FrameTracker::noteStart() {
   last_frame_ = Clock::now();
   triples_.reset();
 }

@@ -22,8 +22,8 @@ class FrameTracker {
 
   /// Waits for the next frame and tracks it. False when none came.
   bool trackNext();
-  /// No frames are expected for now.
-  void noteIdle();
+  /// Frames are expected from now on.
+  void noteStart();
 
   /// The device has been turned, so its images are distorted otherwise.
   void forgetUndistortion() { undistortion_.reset(); }

@@ -98,6 +98,7 @@ void MessageApplier::startTracking() {
   if (state_.tracking.exchange(true)) return;
   started_ = true;
   state_.device->set_device_status(1);
+  frames_.noteStart();  // not before: the model may have taken seconds to load
 }
 
 void MessageApplier::stopTracking() {

@@ -102,6 +102,8 @@ bool ModelSelector::use(const Choice& choice, TrackingMode mode, const Threshold
 
   SelectionAttributes attributes = choice.attributes;
   keepFrameRate(attributes);
+  // Also when a user has named the model: it finds nothing without dark frames.
+  if (choice.model.getFrameSubtraction()) trySet(attributes.frameSubtraction, true);
   if (!state_.device->applySelectionAttributes(attributes)) {
     VESK_LOG_ERROR(console, "Failed to apply selection attributes to capture device");
     return false;

@@ -57,7 +57,6 @@ std::optional<TrackingLoop::End> TrackingLoop::turn() {
   if (state_.stop.given()) return End::Wanted;
   if (!state_.tracking) {
     state_.messages.wait(std::chrono::seconds(1));
-    frames_.noteIdle();
     return {};
   }
   if (frames_.trackNext()) {

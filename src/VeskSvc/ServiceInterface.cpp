@@ -111,7 +111,7 @@ void ServiceInterface::BeginProcessing() {
   server_ = std::make_unique<ServerMain>();
   VESK_LOG_INFO(console, "Starting Server");
   server_->Start();
-  VESK_LOG_INFO(console, "Server Started");
+  if (server_->IsRunning()) VESK_LOG_INFO(console, "Server Started");
 }
 
 bool ServiceInterface::WaitForServer(const platform::TerminationRequest& termination, bool background) const {

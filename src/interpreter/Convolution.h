@@ -33,7 +33,8 @@ Bind bindConvolution(const Convolution& convolution);
 Bind bindXnnConvolution(const Convolution& convolution);
 
 /// Our own way, for processors with AVX2 and FMA: twice as fast as XNNPACK's there, but slower than what it
-/// has for AVX-512. Dense convolutions give the same bits. Empty for the kinds that are left to XNNPACK.
+/// has for AVX-512. Dense convolutions give the same bits, except on the first Zen processors, where XNNPACK
+/// sums in another order. Empty for the kinds that are left to XNNPACK.
 Bind bindAvx2Convolution(const Convolution& convolution);
 
 }  // namespace tflite

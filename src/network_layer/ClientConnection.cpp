@@ -24,6 +24,10 @@ using ykt::net::Connection;
 
 constexpr auto kStaleAfter = 20ms;
 constexpr auto kStalledAfter = 2000ms;
+/// An application that changes its policy for each of four devices a thousand times a second stays below. The
+/// longest request that the server takes does, too, though it counts as many.
+constexpr std::size_t kMaxRequestsPerSecond = 10000;
+constexpr std::size_t kRequestSize = 128;
 
 using ProtocolVersion = std::array<int, 3>;
 constexpr int kCompatibleMajorVersion = 3;
@@ -123,7 +127,22 @@ void ClientConnection::defer(qm::NetworkLayerEvent::Action action) {
   network_queue_.push(std::make_shared<const qm::NetworkLayerEvent>(client_id_, std::move(action)));
 }
 
+bool ClientConnection::isFlooding(std::size_t size) {
+  const auto now = std::chrono::steady_clock::now();
+  if (now >= second_began_ + 1s) {
+    second_began_ = now;
+    requests_ = 0;
+  }
+  requests_ += 1 + size / kRequestSize;
+  return requests_ > kMaxRequestsPerSecond;
+}
+
 void ClientConnection::onMessage(const std::shared_ptr<Connection>&, std::uint16_t type, ByteView payload) {
+  if (isFlooding(payload.size())) {
+    VESK_LOG_WARN(server, "Client {} floods the service with requests: its connection is closed", client_id_);
+    connection_->close();
+    return;
+  }
   if (payload.empty()) {
     VESK_LOG_WARN(server, "Received a null message");
     return;

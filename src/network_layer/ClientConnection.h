@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -17,7 +19,8 @@ namespace vesk {
 ///
 /// Requests arrive on the io thread of the client's server, which only passes them on: to the client layer,
 /// or to the network thread when they are to be answered. Everything else happens on the network thread.
-/// Sending never waits: a client that doesn't read misses what would reach it stale.
+/// Sending never waits: a client that doesn't read misses what would reach it stale. One that asks for more
+/// than any application would is disconnected, or its requests would fill the memory.
 class ClientConnection final : public ykt::net::MessageObserver {
  public:
   using Queue = EventQueue<const qm::NetworkLayerEvent>;
@@ -50,6 +53,9 @@ class ClientConnection final : public ykt::net::MessageObserver {
  private:
   using Serial = std::optional<std::string>;
 
+  /// Counts a request of that many bytes.
+  bool isFlooding(std::size_t size);
+
   template <class Request, class... Arguments>
   void push(Arguments&&... arguments);
   void defer(qm::NetworkLayerEvent::Action action);
@@ -67,6 +73,10 @@ class ClientConnection final : public ykt::net::MessageObserver {
   const std::shared_ptr<ykt::net::Connection> connection_;
   Queue& network_queue_;
   IClientLayer& client_layer_;
+
+  // Touched on the io thread only.
+  std::chrono::steady_clock::time_point second_began_;
+  std::size_t requests_ = 0;  ///< in the second that began then
 
   // Touched on the network thread only.
   bool authenticated_ = false;  ///< the client layer knows of the client

@@ -64,9 +64,14 @@ TEST_F(TrackingRunnerTest, EndsWhenTheDeviceCloses) {
 }
 
 TEST_F(TrackingRunnerTest, TellsWhenFramesStayAway) {
+  camera->on_read = [missed = false]() mutable {
+    return std::exchange(missed, true) ? DiaryCamera::frame(false) : nullptr;
+  };
   start({{"no_video_device_reboot_timeout", 50}});
+  std::this_thread::sleep_for(80ms);
   track();
   EXPECT_TRUE(diary.has("7 video"));
+  EXPECT_EQ(diary.countOf("7 broken"), 0) << "none were expected before";
   for (int gap = 1; gap <= 2; ++gap) {
     camera->silent = true;
     EXPECT_TRUE(diary.has("7 video error", gap));

@@ -90,11 +90,9 @@ TEST_F(ModelSwitchTest, EndsSoonBetweenAllKindsOfModels) {
     ASSERT_TRUE(diary.has("7 hands", 5));
     diary.clear();
     resources->subtracting = subtracting;
-    std::vector<std::string> hints;
-    if (subtracting) hints.push_back("high_background_illumination");
     // Thresholds make it a new model, even if it is the same one.
-    runner.pushMessage(std::make_shared<ReloadMessage>(std::optional<TrackingMode>(), std::optional(hints),
-                                                       std::optional<std::string>(),
+    const std::optional<std::vector<std::string>> no_hints;
+    runner.pushMessage(std::make_shared<ReloadMessage>(std::nullopt, no_hints, std::nullopt,
                                                        ThresholdMap{{"init_threshold", 0.06f}}));
     ASSERT_TRUE(diary.has(fmt::format("{} goes", model)));
     ++model;

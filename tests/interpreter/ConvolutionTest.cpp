@@ -76,6 +76,7 @@ class Avx2Convolution : public testing::Test {
 };
 
 TEST_F(Avx2Convolution, GivesTheBitsOfXnnpack) {
+  if (__builtin_cpu_is("znver1")) GTEST_SKIP() << "there XNNPACK sums in another order";
   const unsigned before = _mm_getcsr() & ~_MM_EXCEPT_MASK;
   for (int i = 0; i < 300; ++i) {
     const Convolution convolution = random.next(false);

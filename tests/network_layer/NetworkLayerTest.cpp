@@ -289,6 +289,15 @@ TEST(NetworkLayer, AnswersPingsBetweenTheNews) {
   EXPECT_LT(pingsBefore, 200);
 }
 
+TEST(NetworkLayer, DisconnectsClientsThatFloodIt) {
+  Service service;
+  Client flooding, good;
+  for (int i = 0; i < 1000000 && flooding.isConnected(); ++i) flooding.send(requestOf(Request::Ping));
+  EXPECT_FALSE(flooding.isConnected());
+  good.authenticate("3.1.0");
+  EXPECT_TRUE(good.isConnected());
+}
+
 TEST(NetworkLayer, StartsOnTheFirstFreePort) {
   FakeClientLayer layer;
   const auto context = ykt::net::startedContext();

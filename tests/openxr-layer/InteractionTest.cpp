@@ -33,9 +33,12 @@ struct Player : Application {
     pull = CreateAction("pull", XR_ACTION_TYPE_FLOAT_INPUT, true);
     grip = CreateAction("grip", XR_ACTION_TYPE_POSE_INPUT, true);
     point = CreateAction("point", XR_ACTION_TYPE_POSE_INPUT, false);
+    start = CreateAction("start", XR_ACTION_TYPE_BOOLEAN_INPUT, false);
     tremble = CreateAction("tremble", XR_ACTION_TYPE_VIBRATION_OUTPUT, true);
     Suggest(kHandProfile, {{click, "/user/hand/left/input/pinch_ext/value"},
                            {click, "/user/hand/right/input/pinch_ext/value"},
+                           {start, "/user/hand/left/input/pinch_ext/value"},
+                           {start, "/user/hand/right/input/pinch_ext/value"},
                            {pull, "/user/hand/left/input/grasp_ext/value"},
                            {grip, "/user/hand/left/input/grip/pose"},
                            {point, "/user/hand/left/input/aim/pose"}});
@@ -88,8 +91,9 @@ struct Player : Application {
     return CALL(*this, xrSyncActions)(session, &info);
   }
 
-  XrActionStateBoolean Click(const char* hand = kLeft) {
-    const XrActionStateGetInfo info{XR_TYPE_ACTION_STATE_GET_INFO, nullptr, click,
+  XrActionStateBoolean Click(const char* hand = kLeft) { return Button(click, hand); }
+  XrActionStateBoolean Button(XrAction action, const char* hand = "") {
+    const XrActionStateGetInfo info{XR_TYPE_ACTION_STATE_GET_INFO, nullptr, action,
                                     *hand ? Path(hand) : XR_NULL_PATH};
     auto state = NewRecord<XrActionStateBoolean>(XR_TYPE_ACTION_STATE_BOOLEAN);
     EXPECT_EQ(CALL(*this, xrGetActionStateBoolean)(session, &info, &state), XR_SUCCESS);
@@ -146,7 +150,7 @@ struct Player : Application {
   }
 
   XrActionSet actionSet = XR_NULL_HANDLE;
-  XrAction click, pull, grip, point, tremble;
+  XrAction click, pull, grip, point, start, tremble;
   XrSpace gripSpace, pointSpace;
 };
 
@@ -199,6 +203,7 @@ TEST(HandInteraction, GivesTheHandOverToItsControllerAndBack) {
   player.layer->client().SetHands({0, 0});
   player.Sync();
   EXPECT_TRUE(player.Click().currentState) << "the runtime answers now";
+  EXPECT_TRUE(player.Button(player.start).currentState) << "the controller or the other hand";
   const XrHapticActionInfo haptics{XR_TYPE_HAPTIC_ACTION_INFO, nullptr, player.tremble, XR_NULL_PATH};
   const auto vibration = NewRecord<XrHapticVibration>(XR_TYPE_HAPTIC_VIBRATION);
   CALL(player, xrApplyHapticFeedback)
@@ -238,6 +243,11 @@ TEST(HandInteraction, LocatesActionSpaces) {
   EXPECT_LT(Zorvalith::OpenXR::FromXr(velocity.linearVelocity).norm(), 0.1f);
   EXPECT_NE(player.LocateSpace(player.pointSpace).locationFlags, 0u) << "an action without subaction paths";
 
+  player.layer->client().SetHands({0, 0, false, false});
+  const auto isGone = [&] { return player.LocateSpace(player.gripSpace, &velocity).locationFlags == 0; };
+  ASSERT_TRUE(player.WaitFor(isGone));
+  EXPECT_EQ(velocity.velocityFlags, 0u);
+
   // A reference space under the handle of an action space is no hand.
   CALL(player, xrDestroySpace)(player.gripSpace);
   auto info = NewRecord<XrReferenceSpaceCreateInfo>(XR_TYPE_REFERENCE_SPACE_CREATE_INFO);
@@ -253,7 +263,9 @@ TEST(HandInteraction, ServesASecondSessionWithNewActions) {
   Player player;
   ASSERT_TRUE(player.WaitFor([&] { return player.Click().isActive; }));
   player.DestroySession();
-  for (const XrAction action : {player.click, player.pull, player.grip, player.point, player.tremble})
+  EXPECT_EQ(player.PollEvent(), XR_TYPE_UNKNOWN) << "its events go with a session";
+  for (const XrAction action :
+       {player.click, player.pull, player.grip, player.point, player.start, player.tremble})
     CALL(player, xrDestroyAction)(action);
   CALL(player, xrDestroyActionSet)(player.actionSet);
 

@@ -52,7 +52,7 @@ class HandTracker {
   virtual void preprocess(ImageFrame& frame) = 0;
 
   /// Without hands the model takes over at once. Else it has to see as many as the present one first, but
-  /// waits no longer than some thirty frames.
+  /// waits no longer than some thirty frames. If it fails until then, the present one stays.
   virtual void set_evaluator(std::unique_ptr<IEvaluator> evaluator) = 0;
   virtual bool has_evaluator() const = 0;
   virtual void set_camera_orientation(CameraOrientation orientation,

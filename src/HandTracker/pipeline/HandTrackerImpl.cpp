@@ -112,13 +112,19 @@ bool HandTrackerImpl::isSecondarysTurn(const Shot& shot) {
 }
 
 /// The secondary model takes over once it sees as many hands as the primary, or has had enough chances. Until
-/// then it works on a copy, and what it misses isn't lost.
+/// then it works on a copy, and what it misses isn't lost. One that fails at its last chance goes.
 std::optional<TrackingResult> HandTrackerImpl::trySecondary(const Shot& shot) {
   constexpr uint32_t kAttempts = 11;
+  const bool is_last = ++switch_attempts_ >= kAttempts;
   ModelHands hands = hands_.front();
-  TrackingResult result = track(secondary_, hands, shot);
-  ++switch_attempts_;
-  if (result.event().hand_count < last_hand_count_ && switch_attempts_ < kAttempts) return std::nullopt;
+  TrackingResult result;
+  try {
+    result = track(secondary_, hands, shot);
+  } catch (const std::exception&) {
+    if (is_last) secondary_ = {};
+    throw;
+  }
+  if (result.event().hand_count < last_hand_count_ && !is_last) return std::nullopt;
 
   primary_ = std::exchange(secondary_, {});
   hands_.front() = std::move(hands);

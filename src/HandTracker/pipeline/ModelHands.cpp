@@ -13,7 +13,7 @@ using FakeProtocol::Message::Frame;
 
 /// 1 - e^v / k with the variance v and the kill threshold k. Without a threshold the model is always sure.
 float confidence(float variance, float kill_threshold) {
-  if (kill_threshold == 0) return 1;
+  if (kill_threshold <= 0) return 1;
   return std::max(0.0f, 1 - std::exp(variance) / kill_threshold);  // also 0 when the variance is no number
 }
 

@@ -133,7 +133,7 @@ TEST_F(HandTrackerTest, ReportsWhatTheModelSays) {
       {"doubts", ScriptedHand{1, half_sure}, ScriptedHand{1, 1}, 0.5f, {{0, 5}}, {0.5f, 0}, {1, 0}, 2},
       {"no variance", std::nullopt, ScriptedHand{1, kNan}, 0.5f, {{1, 3}}, {0}, {5}, 1},
       {"joints without a hand", ScriptedHand{-1}, std::nullopt, 0, std::nullopt, {}, {}, 1},
-      {"a hand nowhere", ScriptedHand{1, 0, {kNan, 0, 0}}, ScriptedHand{}, 0, std::nullopt, {1}, {0}, 2},
+      {"a hand nowhere", ScriptedHand{1, 0, {kNan, 0, 0}}, ScriptedHand{}, -1, std::nullopt, {1}, {0}, 2},
   };
   for (const auto& [what, left_hand, right_hand, kill_threshold, gestures, confidences, flags, raw_hands] :
        cases) {
@@ -179,6 +179,12 @@ TEST_F(HandTrackerTest, LetsANewModelTakeOver) {
   left.emplace();
   tracker->set_evaluator(model(always));
   EXPECT_EQ(next().size(), 1u);
+
+  tracker->set_evaluator(
+      std::make_unique<ScriptedEvaluator>([]() -> EvaluatorOutput { throw std::runtime_error("no"); }));
+  int errors = 0;
+  for (int i = 0; i < 60; ++i) errors += errorOf([&] { next(); }) == "no";
+  EXPECT_EQ(errors, 11) << "one that can't run doesn't disturb for ever";
 
   // One that sees nothing gets every third frame, and the job with its eleventh.
   tracker->set_evaluator(model(never));

@@ -198,11 +198,14 @@ XrResult xrGetCurrentInteractionProfile(XrSession, XrPath hand, XrInteractionPro
 }
 
 XrResult xrGetActionStateBoolean(XrSession, const XrActionStateGetInfo* info, XrActionStateBoolean* state) {
-  const auto* const controller = ControllerOf(info->subactionPath);
-  state->isActive = controller && controller->isTracked;
-  state->currentState = controller && controller->pressed;
-  state->changedSinceLastSync = controller && controller->changed;
+  state->isActive = state->currentState = state->changedSinceLastSync = XR_FALSE;
   state->lastChangeTime = 0;
+  for (const auto& [name, controller] : Runtime().controllers) {
+    if (info->subactionPath != XR_NULL_PATH && ControllerOf(info->subactionPath) != &controller) continue;
+    state->isActive |= XrBool32{controller.isTracked};
+    state->currentState |= XrBool32{controller.pressed};
+    state->changedSinceLastSync |= XrBool32{controller.changed};
+  }
   return XR_SUCCESS;
 }
 
@@ -285,15 +288,15 @@ struct Guarded<function, name> {
   _(xrEnumerateInstanceExtensionProperties)                                                                 \
   _(xrPollEvent)                                                                                            \
   _(xrGetSystem)                                                                                            \
-  _(xrGetSystemProperties) _(xrCreateSession) _(xrDestroySession) _(xrCreateReferenceSpace)                 \
-      _(xrCreateActionSpace) _(xrDestroySpace) _(xrLocateSpace) _(xrEndFrame) _(xrStringToPath)             \
-          _(xrPathToString) _(xrCreateActionSet) _(xrDestroyActionSet) _(xrCreateAction) _(xrDestroyAction) \
-              _(xrSuggestInteractionProfileBindings) _(xrAttachSessionActionSets)                           \
-                  _(xrGetCurrentInteractionProfile) _(xrGetActionStateBoolean) _(xrGetActionStateFloat)     \
-                      _(xrGetActionStatePose) _(xrSyncActions) _(xrEnumerateBoundSourcesForAction)          \
-                          _(xrGetInputSourceLocalizedName) _(xrApplyHapticFeedback) _(xrStopHapticFeedback) \
-                              _(xrSubmitDebugUtilsMessageEXT) _(xrSetDebugUtilsObjectNameEXT)               \
-                                  _(xrConvertTimespecTimeToTimeKHR)
+  _(xrGetSystemProperties)                                                                                  \
+  _(xrCreateSession) _(xrDestroySession) _(xrCreateReferenceSpace) _(xrCreateActionSpace) _(xrDestroySpace) \
+      _(xrLocateSpace) _(xrEndFrame) _(xrStringToPath) _(xrPathToString) _(xrCreateActionSet)               \
+          _(xrDestroyActionSet) _(xrCreateAction) _(xrDestroyAction) _(xrSuggestInteractionProfileBindings) \
+              _(xrAttachSessionActionSets) _(xrGetCurrentInteractionProfile) _(xrGetActionStateBoolean)     \
+                  _(xrGetActionStateFloat) _(xrGetActionStatePose) _(xrSyncActions)                         \
+                      _(xrEnumerateBoundSourcesForAction) _(xrGetInputSourceLocalizedName)                  \
+                          _(xrApplyHapticFeedback) _(xrStopHapticFeedback) _(xrSubmitDebugUtilsMessageEXT)  \
+                              _(xrSetDebugUtilsObjectNameEXT) _(xrConvertTimespecTimeToTimeKHR)
 
 #define NAME(function) constexpr char k_##function[] = #function;
 FUNCTIONS(NAME)
