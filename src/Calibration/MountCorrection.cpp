@@ -1,7 +1,10 @@
 #include "Calibration/MountCorrection.h"
 
 #include <Eigen/Geometry>
+#include <cmath>
+#include <limits>
 #include <sstream>
+#include <stdexcept>
 
 #include "Calibration/CalibrationRecord.h"
 #include "Calibration/KbRad4.h"
@@ -17,6 +20,9 @@ bool IsStereoKbRad4(const Calibration& calibration) {
   const auto* model = dynamic_cast<const qm::KbRad4*>(&calibration);
   return model && model->cameras().size() == 2;
 }
+
+/// Whether results, which are single-precision numbers, can be corrected by it.
+bool Fits(double number) { return std::abs(number) <= std::numeric_limits<float>::max(); }
 
 /// The cameras are tilted about the line that joins them.
 Eigen::Matrix3d Tilt(float degrees, const Calibration& calibration) {
@@ -34,6 +40,9 @@ MountCorrection MountCorrection::FromValue(const Value& value) {
   correction.tilt_ = value.getOptional<float>("tilt");
   if (const Value* offset = value.find("offset"); offset && offset->asArray().size() == 3)
     correction.offset_ = {(*offset)[0].as<double>(), (*offset)[1].as<double>(), (*offset)[2].as<double>()};
+  bool fits = Fits(correction.tilt_.value_or(0));
+  for (const double length : correction.offset_.value_or(std::array<double, 3>{})) fits &= Fits(length);
+  if (!fits) throw std::runtime_error("The tilt or offset of the mount correction is too large");
   VESK_LOG_DEBUG(console, "Mount Correction: {}", WriteJson(correction.ToValue()));
   return correction;
 }

@@ -15,7 +15,8 @@ class MountCorrection {
   MountCorrection(bool enabled, std::optional<float> tilt, std::optional<std::array<double, 3>> offset)
       : enabled_(enabled), tilt_(tilt), offset_(offset) {}
 
-  /// Without "enabled" the result is a correction that corrects nothing. Throws when "offset" isn't an array.
+  /// Without "enabled" the result is a correction that corrects nothing. Throws when "offset" isn't an array
+  /// and when a number is too large.
   static MountCorrection FromValue(const Value& value);
   Value ToValue() const;
 

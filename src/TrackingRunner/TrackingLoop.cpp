@@ -30,7 +30,11 @@ void TrackingLoop::run() {
   markers_.disable();
 
   state_.tracking = false;
-  state_.reportStatus(TrackingRunner::StatusReason::Ended);
+  try {
+    state_.reportStatus(TrackingRunner::StatusReason::Ended);
+  } catch (const std::exception& error) {
+    VESK_LOG_ERROR(console, "The end of tracking can't be reported: {}", error.what());
+  }
   if (end == End::DeviceClosed) state_.listener.onDeviceClosed(state_.device_id);
 }
 

@@ -29,13 +29,18 @@ uint32_t CoreLayer::ResolveDeviceId(uint32_t device_id) const {
 }
 
 void CoreLayer::process(const StartTracking& event) {
+  wanted_devices_.insert(event.device_id);
   if (const Runner runner = findRunner(ResolveDeviceId(event.device_id)))
     push<ControlMessage<Message::StartTracking>>(*runner);
 }
 
 void CoreLayer::process(const StopTracking& event) {
-  if (const Runner runner = findRunner(ResolveDeviceId(event.device_id)))
-    push<ControlMessage<Message::StopTracking>>(*runner);
+  const uint32_t camera = ResolveDeviceId(event.device_id);
+  wanted_devices_.erase(event.device_id);
+  // Models that run side by side share their camera.
+  for (const uint32_t other : wanted_devices_)
+    if (other != camera && ResolveDeviceId(other) == camera) return;
+  if (const Runner runner = findRunner(camera)) push<ControlMessage<Message::StopTracking>>(*runner);
 }
 
 void CoreLayer::process(const AggregateHintsUpdate& event) {

@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -195,6 +196,8 @@ class CoreLayer final : public ICoreLayer,
   /// Held by those who change the multi-model mode or the mount correction, also while that takes long. Taken
   /// before mutex_.
   std::mutex requests_;
+
+  std::set<uint32_t> wanted_devices_;  // that clients want to track; the input thread's
 
   std::atomic<bool> devices_changed_ = false;  // since the input thread has looked
   std::atomic<bool> stopping_ = false;

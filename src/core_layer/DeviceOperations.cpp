@@ -225,6 +225,9 @@ void CoreLayer::DisableMultiModel() {
     throw std::runtime_error(
         "Something's gone horribly wrong. Can't disable multi-model. You should restart the service");
   runner->disableMultiModel();
+  // Clients will see a new device, and nobody stops those that are gone. So it is idle until somebody asks.
+  using namespace tracking_runner;
+  runner->pushMessage(std::make_shared<ControlMessage<Message::StopTracking>>());
 
   const std::lock_guard lock(mutex_);
   multi_model_entries_.clear();

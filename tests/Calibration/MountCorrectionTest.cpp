@@ -53,6 +53,7 @@ TEST(MountCorrection, MergesWhatTheUserSends) {
   EXPECT_EQ(merged(R"({"enabled": true, "tilt": 5})"), R"({"enabled":true,"tilt":5.000000})");
   EXPECT_EQ(merged(R"({"enabled": true, "tilt": 0})"), R"({"enabled":true})");
   EXPECT_THROW(merged(R"({"enabled": true, "offset": 5})"), std::exception);
+  EXPECT_THROW(merged(R"({"enabled": true, "tilt": 1e39})"), std::exception);
 }
 
 }  // namespace

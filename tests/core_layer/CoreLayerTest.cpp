@@ -110,10 +110,19 @@ TEST_F(CoreLayerTest, ShowsEachModelOfADeviceAsADevice) {
   EXPECT_EQ(list->devices[1].serial_number, "own|bone_length_correction");
   const uint32_t id = list->devices[1].device_id;
   EXPECT_TRUE(sendsHands(id));
+  push<StartTracking>(id);
+  push<StartTracking>(list->devices[0].device_id);
+  push<StopTracking>(list->devices[0].device_id);
   auto wish = std::make_shared<ConfigureTracking>(id);
   wish->frame_rate = 60;
   core->PushInputEvent(wish);
   EXPECT_TRUE(diary.has("fps 60"));
+  EXPECT_EQ(diary.countOf("device status 0"), 0);  // the other model is still wanted
+
+  // Nobody has asked for the device that takes their place.
+  core->DisableMultiModel();
+  EXPECT_TRUE(diary.has("device status 0"));
+  core->EnableMultiModel(1, {plain, corrected});
 
   // The device keeps its runner even when it leaves, or the mode could never be ended.
   devices.set({});
