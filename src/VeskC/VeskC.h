@@ -41,8 +41,12 @@
 #define VESK_EXPORT
 #endif
 
+/* For enumerations that applications or the service may give any number: C++ allows that only with a type. */
 #ifdef __cplusplus
+#define VESK_ANY_NUMBER : int32_t
 extern "C" {
+#else
+#define VESK_ANY_NUMBER
 #endif
 
 /* What a call came to. Every failure is negative. */
@@ -221,7 +225,7 @@ typedef struct VESK_CONNECTION_MESSAGE {
   uint32_t device_id; /* the device that the event is about, or 0 */
 } VESK_CONNECTION_MESSAGE;
 
-typedef enum eVeskAllocatorType { eVeskAllocatorType_Image = 1 } eVeskAllocatorType;
+typedef enum eVeskAllocatorType VESK_ANY_NUMBER { eVeskAllocatorType_Image = 1 } eVeskAllocatorType;
 
 /* Where the pixels of images go. The callbacks are called while the connection is polled, closed or
  * destroyed. */
@@ -237,7 +241,7 @@ typedef struct VESK_VERSION {
   int32_t patch;
 } VESK_VERSION;
 
-typedef enum eVeskVersionPart {
+typedef enum eVeskVersionPart VESK_ANY_NUMBER {
   eVeskVersionPart_ClientLibrary = 0,
   eVeskVersionPart_ClientProtocol = 1,
   eVeskVersionPart_ServerLibrary = 2,
@@ -292,9 +296,12 @@ typedef struct VESK_DEVICE_INFO {
 } VESK_DEVICE_INFO;
 
 /* Which of a device's two cameras. Any other value means the right one. */
-typedef enum eVeskCameraSide { eVeskCameraSide_Left = 1, eVeskCameraSide_Right = 2 } eVeskCameraSide;
+typedef enum eVeskCameraSide VESK_ANY_NUMBER {
+  eVeskCameraSide_Left = 1,
+  eVeskCameraSide_Right = 2
+} eVeskCameraSide;
 
-typedef enum eVeskTrackingMode {
+typedef enum eVeskTrackingMode VESK_ANY_NUMBER {
   eVeskTrackingMode_Desktop = 0,
   eVeskTrackingMode_HMD = 1,
   eVeskTrackingMode_ScreenTop = 2,
@@ -313,7 +320,7 @@ typedef enum eVeskPolicyFlag {
   eVeskPolicyFlag_ForceAllFrames = 0x8000
 } eVeskPolicyFlag;
 
-typedef enum eVeskValueType {
+typedef enum eVeskValueType VESK_ANY_NUMBER {
   eVeskValueType_Unknown = 0,
   eVeskValueType_Boolean = 1,
   eVeskValueType_Int32 = 2,
