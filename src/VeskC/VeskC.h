@@ -15,9 +15,9 @@
  *   }
  *   VeskDestroyConnection(connection);
  *
- * One thread at a time polls a connection. What an event points to stays valid until the next poll. All other
- * functions may be called from any thread. A null device stands for the connection's primary device, and the
- * functions without "Ex" always mean that one.
+ * One thread at a time polls a connection. What an event points to stays valid until the next poll, or until
+ * the connection is closed. All other functions may be called from any thread. A null device stands for the
+ * connection's primary device, and the functions without "Ex" always mean that one.
  *
  * The service fills the same records, so both share this header. It is plain C. Every record is packed: no
  * padding anywhere, so a 64-bit member may stand at any address. Copy such members, take no pointers or
@@ -435,7 +435,7 @@ typedef struct VESK_IMAGE_PROPERTIES {
   uint32_t bytes_per_pixel;
   uint32_t width;
   uint32_t height;
-  float x_scale; /* the ray (x, y, 1) stands at x_scale * x + x_offset of the distortion table */
+  float x_scale; /* the ray (x, y, 1) stands at x_scale * x + x_offset of the distortion table's width */
   float y_scale;
   float x_offset;
   float y_offset;
@@ -444,7 +444,9 @@ typedef struct VESK_IMAGE_PROPERTIES {
 typedef struct VESK_IMAGE {
   VESK_IMAGE_PROPERTIES properties;
   uint64_t matrix_version; /* changes when the distortion table does */
-  void* distortion_matrix; /* 64 by 64 pairs of floats: where each viewing direction lies in the image */
+  /* 64 by 64 pairs of floats, row by row: where each viewing direction lies in the image, from 0 to 1 as far
+   * as it is seen. The first goes from left to right, the second from the bottom to the top. */
+  void* distortion_matrix;
   void* data;
   uint32_t offset; /* of the first pixel in `data` */
 } VESK_IMAGE;
@@ -636,7 +638,8 @@ VESK_EXPORT eVeskRS VeskGetPointMapping(VESK_CONNECTION connection, VESK_POINT_M
 
 /* ---- Tracking ---- */
 
-/* Answered by a policy event. */
+/* Answered by a policy event. A connection that is aware of several devices subscribes to a device before it
+ * asks for its images. */
 VESK_EXPORT eVeskRS VeskSetPolicyFlags(VESK_CONNECTION connection, uint64_t set, uint64_t clear);
 VESK_EXPORT eVeskRS VeskSetPolicyFlagsEx(VESK_CONNECTION connection, VESK_DEVICE device, uint64_t set,
                                          uint64_t clear);
