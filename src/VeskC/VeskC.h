@@ -15,6 +15,9 @@
  *   }
  *   VeskDestroyConnection(connection);
  *
+ * Hundreds of events come in a second, and those that nobody polls wait. An application that polls once for
+ * each picture it draws goes on, with a time-out of 0, until it gets eVeskRS_Timeout.
+ *
  * One thread at a time polls a connection. What an event points to stays valid until the next poll, or until
  * the connection is closed. All other functions may be called from any thread. A null device stands for the
  * connection's primary device, and the functions without "Ex" always mean that one.
