@@ -15,9 +15,12 @@
  *   }
  *   VeskDestroyConnection(connection);
  *
- * One thread at a time polls a connection. What an event points to stays valid until the next poll. All other
- * functions may be called from any thread. A null device stands for the connection's primary device, and the
- * functions without "Ex" always mean that one.
+ * Hundreds of events come in a second, and those that nobody polls wait. An application that polls once for
+ * each picture it draws goes on, with a time-out of 0, until it gets eVeskRS_Timeout.
+ *
+ * One thread at a time polls a connection. What an event points to stays valid until the next poll, or until
+ * the connection is closed. All other functions may be called from any thread. A null device stands for the
+ * connection's primary device, and the functions without "Ex" always mean that one.
  *
  * The service fills the same records, so both share this header. It is plain C. Every record is packed: no
  * padding anywhere, so a 64-bit member may stand at any address. Copy such members, take no pointers or
@@ -41,8 +44,12 @@
 #define VESK_EXPORT
 #endif
 
+/* For enumerations that applications or the service may give any number: C++ allows that only with a type. */
 #ifdef __cplusplus
+#define VESK_ANY_NUMBER : int32_t
 extern "C" {
+#else
+#define VESK_ANY_NUMBER
 #endif
 
 /* What a call came to. Every failure is negative. */
@@ -221,7 +228,7 @@ typedef struct VESK_CONNECTION_MESSAGE {
   uint32_t device_id; /* the device that the event is about, or 0 */
 } VESK_CONNECTION_MESSAGE;
 
-typedef enum eVeskAllocatorType { eVeskAllocatorType_Image = 1 } eVeskAllocatorType;
+typedef enum eVeskAllocatorType VESK_ANY_NUMBER { eVeskAllocatorType_Image = 1 } eVeskAllocatorType;
 
 /* Where the pixels of images go. The callbacks are called while the connection is polled, closed or
  * destroyed. */
@@ -237,7 +244,7 @@ typedef struct VESK_VERSION {
   int32_t patch;
 } VESK_VERSION;
 
-typedef enum eVeskVersionPart {
+typedef enum eVeskVersionPart VESK_ANY_NUMBER {
   eVeskVersionPart_ClientLibrary = 0,
   eVeskVersionPart_ClientProtocol = 1,
   eVeskVersionPart_ServerLibrary = 2,
@@ -292,9 +299,12 @@ typedef struct VESK_DEVICE_INFO {
 } VESK_DEVICE_INFO;
 
 /* Which of a device's two cameras. Any other value means the right one. */
-typedef enum eVeskCameraSide { eVeskCameraSide_Left = 1, eVeskCameraSide_Right = 2 } eVeskCameraSide;
+typedef enum eVeskCameraSide VESK_ANY_NUMBER {
+  eVeskCameraSide_Left = 1,
+  eVeskCameraSide_Right = 2
+} eVeskCameraSide;
 
-typedef enum eVeskTrackingMode {
+typedef enum eVeskTrackingMode VESK_ANY_NUMBER {
   eVeskTrackingMode_Desktop = 0,
   eVeskTrackingMode_HMD = 1,
   eVeskTrackingMode_ScreenTop = 2,
@@ -313,7 +323,7 @@ typedef enum eVeskPolicyFlag {
   eVeskPolicyFlag_ForceAllFrames = 0x8000
 } eVeskPolicyFlag;
 
-typedef enum eVeskValueType {
+typedef enum eVeskValueType VESK_ANY_NUMBER {
   eVeskValueType_Unknown = 0,
   eVeskValueType_Boolean = 1,
   eVeskValueType_Int32 = 2,
@@ -428,7 +438,7 @@ typedef struct VESK_IMAGE_PROPERTIES {
   uint32_t bytes_per_pixel;
   uint32_t width;
   uint32_t height;
-  float x_scale; /* the ray (x, y, 1) stands at x_scale * x + x_offset of the distortion table */
+  float x_scale; /* the ray (x, y, 1) stands at x_scale * x + x_offset of the distortion table's width */
   float y_scale;
   float x_offset;
   float y_offset;
@@ -437,7 +447,9 @@ typedef struct VESK_IMAGE_PROPERTIES {
 typedef struct VESK_IMAGE {
   VESK_IMAGE_PROPERTIES properties;
   uint64_t matrix_version; /* changes when the distortion table does */
-  void* distortion_matrix; /* 64 by 64 pairs of floats: where each viewing direction lies in the image */
+  /* 64 by 64 pairs of floats, row by row: where each viewing direction lies in the image, from 0 to 1 as far
+   * as it is seen. The first goes from left to right, the second from the bottom to the top. */
+  void* distortion_matrix;
   void* data;
   uint32_t offset; /* of the first pixel in `data` */
 } VESK_IMAGE;
@@ -629,7 +641,8 @@ VESK_EXPORT eVeskRS VeskGetPointMapping(VESK_CONNECTION connection, VESK_POINT_M
 
 /* ---- Tracking ---- */
 
-/* Answered by a policy event. */
+/* Answered by a policy event. A connection that is aware of several devices subscribes to a device before it
+ * asks for its images. */
 VESK_EXPORT eVeskRS VeskSetPolicyFlags(VESK_CONNECTION connection, uint64_t set, uint64_t clear);
 VESK_EXPORT eVeskRS VeskSetPolicyFlagsEx(VESK_CONNECTION connection, VESK_DEVICE device, uint64_t set,
                                          uint64_t clear);

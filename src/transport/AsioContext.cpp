@@ -77,7 +77,9 @@ bool AsioContext::stopIoContext() {
   std::lock_guard lock(loop_->mutex);
   if (loop_->state != Loop::State::Running) return false;
   loop_->state = Loop::State::Stopping;
-  asio::post(loop_->io, [&io = loop_->io] { io.stop(); });
+  // What was under way when its connection closed may be queued once more before it ends. Left in the queue,
+  // it would keep the connection, and with it this context, for ever.
+  asio::post(loop_->io, [&io = loop_->io] { asio::post(io, [&io] { io.stop(); }); });
   return true;
 }
 

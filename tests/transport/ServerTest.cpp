@@ -79,10 +79,13 @@ TEST(AsioContext, RunsTasksInEveryState) {
     EXPECT_NE(thread(), std::this_thread::get_id());
     context.post([] { throw std::runtime_error("lost"); });
     EXPECT_THROW(context.run([]() -> int { throw std::out_of_range("found"); }), std::out_of_range);
-    bool ran = false;
-    context.post([&] { ran = true; });
+    bool ended = false;
+    context.post([&] {
+      std::this_thread::sleep_for(10ms);  // the stop waits already
+      asio::post(context.ioContext(), [&] { ended = true; });
+    });
     EXPECT_TRUE(context.stop());
-    EXPECT_TRUE(ran);
+    EXPECT_TRUE(ended);
     EXPECT_FALSE(context.stop());
   }
 }

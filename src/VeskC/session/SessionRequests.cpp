@@ -76,15 +76,12 @@ uint32_t SessionRequests::SaveConfigValue(const char* key, const VESK_VARIANT& v
   setting.set_key(key);
   Message::Value& wire = *setting.mutable_value();  // stays empty for a type that doesn't exist
 
-  // What comes from C may hold other numbers than C++ allows in an enum or bool.
-  int32_t type = 0;
-  uint8_t boolean = 0;
-  std::memcpy(&type, &value.type, sizeof type);
+  uint8_t boolean = 0;  // what comes from C may hold another number than C++ allows in a bool
   std::memcpy(&boolean, &value.boolean, sizeof boolean);
-  if (type == eVeskValueType_Boolean) wire.set_bool_value(boolean != 0);
-  if (type == eVeskValueType_Int32) wire.set_int32_value(value.int32);
-  if (type == eVeskValueType_Float) wire.set_float_value(value.float32);
-  if (type == eVeskValueType_String && value.string) wire.set_string_value(value.string);
+  if (value.type == eVeskValueType_Boolean) wire.set_bool_value(boolean != 0);
+  if (value.type == eVeskValueType_Int32) wire.set_int32_value(value.int32);
+  if (value.type == eVeskValueType_Float) wire.set_float_value(value.float32);
+  if (value.type == eVeskValueType_String && value.string) wire.set_string_value(+value.string);
   return Send(message);
 }
 
@@ -137,9 +134,9 @@ void SessionRequests::TelemetryProfiling(const VESK_TELEMETRY_DATA& data) {
   telemetry.set_value_2(data.value_2);
   telemetry.set_value_3(data.value_3);
   telemetry.set_value_4(data.value_4);
-  if (data.text_5) telemetry.set_text_5(data.text_5);
+  if (data.text_5) telemetry.set_text_5(+data.text_5);  // a copy: the record's own may stand anywhere
   telemetry.set_value_6(data.value_6);
-  if (data.text_7) telemetry.set_text_7(data.text_7);
+  if (data.text_7) telemetry.set_text_7(+data.text_7);
   Send(message);
 }
 

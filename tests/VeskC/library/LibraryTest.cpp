@@ -76,6 +76,7 @@ TEST_F(Library, RefusesWhatItCannotUse) {
       {[&] { return VeskGetConnectionInfo(connection, &info); }, eVeskRS_Success},  // it has told its size
       {[&] { return VeskGetVersion(nullptr, eVeskVersionPart_ServerLibrary, &version); },
        eVeskRS_InvalidArgument},
+      {[&] { return VeskGetVersion(nullptr, eVeskVersionPart(7), &version); }, eVeskRS_InvalidArgument},
       {[&] { return VeskSetConnectionMetadata(connection, nullptr, 5); }, eVeskRS_InvalidArgument},
       {[&] { return VeskSetConnectionMetadata(connection, "{}", 3); }, eVeskRS_Unsupported},
       {[&] { return VeskTelemetryProfiling(connection, &telemetry); }, eVeskRS_InvalidArgument},
@@ -89,7 +90,7 @@ TEST_F(Library, RefusesWhatItCannotUse) {
       {[&] { return VeskGetDeviceInfo(device, &device_info); }, eVeskRS_InsufficientBuffer},
       {[&] { return VeskSetPolicyFlagsEx(nullptr, nullptr, 4, 4); }, eVeskRS_InvalidArgument},
       {[&] { return VeskSetTrackingMode(nullptr, eVeskTrackingMode_HMD); }, eVeskRS_InvalidArgument},
-      {[&] { return VeskSetTrackingMode(connection, eVeskTrackingMode_Unknown); }, eVeskRS_InvalidArgument},
+      {[&] { return VeskSetTrackingMode(connection, eVeskTrackingMode(-1)); }, eVeskRS_InvalidArgument},
       {[&] { return VeskSetPause(connection, true); }, eVeskRS_InvalidArgument},
       {[&] { return VeskSetClassifierThresholds(connection, 0.5f, NAN); }, eVeskRS_InvalidArgument},
       {[&] { return VeskSaveConfigValue(connection, "key", &text, nullptr); }, eVeskRS_InvalidArgument},

@@ -114,7 +114,7 @@ TEST_F(LoggedIn, SendsRequests) {
   text.type = eVeskValueType_String;
   text.string = "words";
   unknown.type = static_cast<eVeskValueType>(7);
-  VESK_TELEMETRY_DATA telemetry{1, 2, 3, 4, "five", 6, nullptr, 0};
+  VESK_TELEMETRY_DATA telemetry{1, 2, 3, 4, "five", 6, "seven", 0};
 
   const std::pair<std::function<void()>, const char*> cases[] = {
       {[&] { connection.RequestConfigValue("k"); }, R"(Config # config_query { keys: "k" })"},
@@ -136,7 +136,7 @@ TEST_F(LoggedIn, SendsRequests) {
       {[&] { connection.SetDeviceHints(nullptr, hints); },
        R"(DeviceHints # device_hints: "one" device_hints: "two")"},
       {[&] { connection.TelemetryProfiling(telemetry); },
-       R"(TelemetryProfiling # telemetry { value_1: 1 value_2: 2 value_3: 3 value_4: 4 text_5: "five" value_6: 6 })"},
+       R"(TelemetryProfiling # telemetry { value_1: 1 value_2: 2 value_3: 3 value_4: 4 text_5: "five" value_6: 6 text_7: "seven" })"},
       {[&] { connection.SubscribeEvents("B"); },
        R"(SubscribedEvents # subscribed_devices: "A" subscribed_devices: "B")"},
       {[&] { connection.UnsubscribeEvents("A"); }, R"(SubscribedEvents # subscribed_devices: "B")"},
