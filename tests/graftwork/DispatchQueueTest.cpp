@@ -31,7 +31,7 @@ class DispatchQueueTest : public testing::Test {
 TEST_F(DispatchQueueTest, RunsWorkInOrderUpToItsCapacity) {
   EXPECT_FALSE(queue.DispatchEvent());
   addDelayed(-1ms, 6);
-  addDelayed(-2ms, 5);
+  addDelayed(-1h, 5);
   addDelayed(1h, 7);
   for (int i = 1; i <= 4; ++i) EXPECT_TRUE(queue.Add(note(i)));
   const auto refused = std::make_shared<int>();
