@@ -47,7 +47,10 @@ class CamerasTest : public testing::Test, public DeviceUpdateListener {
   }
   ~CamerasTest() override { std::filesystem::remove(rig_file); }
 
-  void TearDown() override { layer.reset(); }  // while there still is a listener
+  void TearDown() override {
+    layer.reset();  // while there still is a listener
+    camwright::simulation::install(nullptr);
+  }
 
   void start() {
     layer = std::make_unique<DeviceLayer>();

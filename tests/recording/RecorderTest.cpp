@@ -102,6 +102,8 @@ TEST_F(RecorderTest, KeepsTheFramesThatTheDiskHadRoomFor) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   const auto files = recorder.stop();
+  const rlimit unlimited{RLIM_INFINITY, RLIM_INFINITY};
+  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &unlimited), 0);  // for the tests that follow in this process
   ASSERT_EQ(files.size(), 1);
   EXPECT_EQ(files[0].frames, 2);
   std::ifstream file(files[0].path, std::ios::binary);
