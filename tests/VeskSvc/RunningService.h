@@ -24,9 +24,13 @@ namespace vesk::test {
 /// it there. Its output goes to the file "output".
 class RunningService {
  public:
+  /// Keeps clients from looking for other services, which this machine may run.
+  static constexpr char kClientSettings[] = R"({"tracking_server_pipe_name": "Vesk Tarsis"})";
+
   RunningService() {
     namespace fs = std::filesystem;
-    for (const char* name : {"firmware", "test_assets", "demonstration.qdat", "dravik-fdg-cal-R2A.json"})
+    for (const char* name : {"firmware", "test_assets", "demonstration.qdat", "demonstration-headset.qdat",
+                             "dravik-fdg-cal-R2A.json"})
       fs::create_symlink(fs::path(VESK_SERVICE_FOLDER) / name, folder / name);
     // The program looks beside the file that was started, which a symbolic link isn't.
     fs::copy_file(fs::path(VESK_SERVICE_FOLDER) / "VeskSvc", folder / "VeskSvc");

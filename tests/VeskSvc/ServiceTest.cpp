@@ -10,8 +10,11 @@ using testing::HasSubstr;
 
 /// Connects and waits up to a minute for a frame that shows a hand.
 bool seesHand() {
+  VESK_CONNECTION_CONFIG config{};
+  config.size = sizeof config;
+  config.server_settings = RunningService::kClientSettings;
   VESK_CONNECTION connection{};
-  VeskCreateConnection(nullptr, &connection);
+  VeskCreateConnection(&config, &connection);
   VeskOpenConnection(connection);
   bool seen = false;
   const int64_t end = VeskGetNow() + 60'000'000;
@@ -76,7 +79,8 @@ TEST(ServiceTest, ReportsItsCrash) {
     report << std::ifstream(file.path()).rdbuf();
     EXPECT_EQ(file.status().permissions(), std::filesystem::perms(0600));
   }
-  EXPECT_THAT(report.str(), testing::AllOf(HasSubstr("Signal 11"), HasSubstr("VeskSvc(+0x"), HasSubstr("r-xp")));
+  EXPECT_THAT(report.str(),
+              testing::AllOf(HasSubstr("Signal 11"), HasSubstr("VeskSvc(+0x"), HasSubstr("r-xp")));
   EXPECT_THAT(service.output(), HasSubstr("Crash dump written to: "));
 }
 

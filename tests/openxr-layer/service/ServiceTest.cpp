@@ -22,6 +22,7 @@ class Application {
     std::filesystem::copy(LAYER_FILE, folder / "lib");
     std::filesystem::copy(LAYER_MANIFEST, folder / "lib");
     std::filesystem::copy_file(CLIENT_FILE, folder / "lib" / "libVeskC.so");
+    std::ofstream(folder / "lib" / "client_config.json") << vesk::test::RunningService::kClientSettings;
     std::ofstream(folder / "runtime.json")
         << R"({"file_format_version": "1.0.0", "runtime": {"library_path": ")" << RUNTIME_FILE << "\"}}";
     setenv("XR_RUNTIME_JSON", (folder / "runtime.json").c_str(), 1);
@@ -53,6 +54,7 @@ class Application {
     }
     return testing::AssertionFailure();
   }
+  bool HasLeftHandOnTheLeft() { return across_[XR_HAND_LEFT_EXT] < across_[XR_HAND_RIGHT_EXT]; }
 
  private:
   template <typename Function>
@@ -77,6 +79,7 @@ class Application {
                                          ScriptedRuntime::TimeAt(scene::Now())};
     EXPECT_EQ(Get<PFN_xrLocateHandJointsEXT>("xrLocateHandJointsEXT")(tracker, &when, &locations),
               XR_SUCCESS);
+    across_[hand] = joints[XR_HAND_JOINT_PALM_EXT].pose.position.x;
     return locations.isActive;
   }
 
@@ -84,6 +87,7 @@ class Application {
   XrSession session_ = XR_NULL_HANDLE;
   XrSpace local_ = XR_NULL_HANDLE;
   std::map<XrHandEXT, XrHandTrackerEXT> trackers_;
+  std::map<XrHandEXT, float> across_;  ///< where the palms are, from left to right
 };
 
 TEST(OpenXrApplication, HasBothHandsAlsoAfterTheServiceHasRestarted) {
@@ -92,6 +96,7 @@ TEST(OpenXrApplication, HasBothHandsAlsoAfterTheServiceHasRestarted) {
   for (int start = 0; start < 2; ++start) {
     service.start();
     EXPECT_TRUE(application.WaitForHands(true));
+    EXPECT_TRUE(application.HasLeftHandOnTheLeft());
     service.stop(SIGTERM);
     EXPECT_TRUE(application.WaitForHands(false));
   }

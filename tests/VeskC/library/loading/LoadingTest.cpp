@@ -75,7 +75,7 @@ TEST(Library, GoesWhileAThreadThatUsedItLives) {
     VESK_CONNECTION_MESSAGE message;
     EXPECT_EQ(create(nullptr, &connection), eVeskRS_Success);
     EXPECT_EQ(open(connection), eVeskRS_Success);
-    EXPECT_EQ(poll(connection, 10, &message), eVeskRS_Timeout);
+    poll(connection, 10, &message);  // this machine may run a service or not
     destroy(connection);
     used.set_value();
     gone.get_future().wait();
