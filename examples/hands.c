@@ -36,7 +36,10 @@ int main(void) {
   while (!stopped) {
     /* This also connects, the first time and whenever the service comes back. */
     if (VeskPollConnection(connection, 1000, &message) != eVeskRS_Success) continue;
-    if (message.type == eVeskEventType_Connection) puts("Connected");
+    if (message.type == eVeskEventType_Connection) {
+      puts("Connected");
+      next = VeskGetNow() + 1000000; /* the first frames don't know their rate yet */
+    }
     if (message.type == eVeskEventType_ConnectionLost) puts("The tracking service has gone, waiting for it");
     if (message.type == eVeskEventType_Tracking && VeskGetNow() >= next) {
       print_hands((const VESK_TRACKING_EVENT*)message.event);

@@ -42,16 +42,17 @@ struct Pipe {
 
 // From here to `writeReport`, only what a signal handler may do: no memory, no locks, no formatting.
 
-void write(int file, const char* text, size_t size) {
+bool write(int file, const char* text, size_t size) {
   while (size > 0) {
     const ssize_t written = ::write(file, text, size);
-    if (written <= 0) return;
+    if (written <= 0) return false;
     text += written;
     size -= static_cast<size_t>(written);
   }
+  return true;
 }
 
-void write(int file, const char* text) { write(file, text, std::strlen(text)); }
+bool write(int file, const char* text) { return write(file, text, std::strlen(text)); }
 
 /// Appends to a text that has room for it.
 void append(char* text, const char* more) { std::strcpy(text + std::strlen(text), more); }
@@ -65,14 +66,18 @@ void append(char* text, uint64_t number) {
   append(text, first);
 }
 
-void copy(int file, const char* source) {
+bool copy(int file, const char* source) {
   const int input = ::open(source, O_RDONLY | O_CLOEXEC);
-  if (input < 0) return;
+  if (input < 0) return false;
   char chunk[4096];
-  for (ssize_t size; (size = ::read(input, chunk, sizeof chunk)) > 0;) write(file, chunk, size);
+  ssize_t size = 0;
+  while ((size = ::read(input, chunk, sizeof chunk)) > 0 && write(file, chunk, static_cast<size_t>(size)))
+    ;
   ::close(input);
+  return size == 0;
 }
 
+/// False when the disk had no room for all of it.
 bool writeReport(const char* path, int signal) {
   const int file = ::open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
   if (file < 0) return false;
@@ -82,10 +87,9 @@ bool writeReport(const char* path, int signal) {
   write(file, heading);
   void* stack[128];
   ::backtrace_symbols_fd(stack, ::backtrace(stack, 128), file);
-  write(file, "\nMemory:\n");
-  copy(file, "/proc/self/maps");
+  const bool complete = write(file, "\nMemory:\n") && copy(file, "/proc/self/maps");
   ::close(file);
-  return true;
+  return complete;
 }
 
 }  // namespace

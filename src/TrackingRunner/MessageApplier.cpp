@@ -31,6 +31,7 @@ void MessageApplier::applyAll() {
     VESK_LOG_WARN(console, "Queue Size is growing, current size: {}", waiting);
 
   started_ = stopped_ = false;
+  if (needs_model_ && hasModel()) startTracking();  // a switch has found one since
   while (const auto message = state_.messages.take()) {
     try {
       apply(*message);
@@ -88,13 +89,15 @@ void MessageApplier::applyToSingleModel(const Message& message) {
   }
 }
 
+bool MessageApplier::hasModel() const {
+  const std::lock_guard lock(state_.evaluator_lock);
+  return state_.hand_tracker->has_evaluator();
+}
+
 void MessageApplier::startTracking() {
-  bool has_model;
-  {
-    const std::lock_guard lock(state_.evaluator_lock);
-    has_model = state_.hand_tracker->has_evaluator();
-  }
-  if (!has_model && !models_.select(state_.currentStatus().tracking_mode, {})) return;
+  needs_model_ = true;
+  if (!hasModel() && !models_.select(state_.currentStatus().tracking_mode, {})) return;
+  needs_model_ = false;
   if (state_.tracking.exchange(true)) return;
   started_ = true;
   state_.device->set_device_status(1);
@@ -102,6 +105,7 @@ void MessageApplier::startTracking() {
 }
 
 void MessageApplier::stopTracking() {
+  needs_model_ = false;
   if (!state_.tracking.exchange(false)) return;
   stopped_ = true;
   state_.device->set_device_status(0);

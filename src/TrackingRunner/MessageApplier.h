@@ -22,6 +22,7 @@ class MessageApplier {
   /// Those that would have to reach every model at once.
   void applyToSingleModel(const Message& message);
 
+  bool hasModel() const;
   void startTracking();
   void stopTracking();
   void reload(const ReloadMessage& message);
@@ -38,6 +39,8 @@ class MessageApplier {
   ModelSelector& models_;
   FrameTracker& frames_;
   MarkerTracking& markers_;
+
+  bool needs_model_ = false;  ///< for the tracking that has been asked for
 
   // What the present round has done.
   bool started_ = false;

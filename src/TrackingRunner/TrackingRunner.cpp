@@ -172,6 +172,7 @@ void TrackingRunner::setClassifierThresholds(double init, double kill) {
 ModelScores TrackingRunner::getModelScores() const { return state_->hand_tracker->get_model_scores(); }
 
 bool TrackingRunner::setModel(const std::string& name) {
+  if (state_->isMultiModel()) return false;
   VESK_LOG_INFO(console, "Setting capture device {} model preference to {}", state_->deviceIds().front(),
                 name);
   {

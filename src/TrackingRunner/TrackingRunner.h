@@ -160,7 +160,7 @@ class TrackingRunner {
   void setClassifierThresholds(double init, double kill);
   ModelScores getModelScores() const;
 
-  /// Prefers that model from now on.
+  /// Prefers that model from now on. False in multi-model mode.
   bool setModel(const std::string& name);
   std::vector<std::string> getRequestedHints() const;
   std::vector<std::string> getActiveHints() const;

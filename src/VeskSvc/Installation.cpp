@@ -84,7 +84,9 @@ bool InstallService() {
 }
 
 bool RemoveService() {
-  if (RunProgram({"systemctl", "is-active", "--quiet", kUnitName}) == 0) {
+  constexpr int kActive = 0, kNotActive = 3;
+  const int state = RunProgram({"systemctl", "is-active", "--quiet", kUnitName});
+  if (state == kActive) {
     std::printf("Stopping %s.", kServiceName);
     std::fflush(stdout);
     const int stopped = RunProgram({"systemctl", "stop", kUnitName}, [] {
@@ -94,6 +96,8 @@ bool RemoveService() {
     std::printf(stopped == 0 ? "\n%s is stopped.\n" : "\n%s failed to stop.\n", kServiceName);
   }
   if (!std::filesystem::exists(kUnitFile)) return fail(std::string(kServiceName) + " is not installed.");
+  // After a failure it may be waiting for its next start, which would come again and again.
+  if (state == kNotActive) RunProgram({"systemctl", "stop", kUnitName});
   const bool disabled = RunProgram({"systemctl", "disable", kUnitName}) == 0;
   std::error_code error;
   std::filesystem::remove(kUnitFile, error);

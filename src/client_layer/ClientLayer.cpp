@@ -255,10 +255,10 @@ void ClientLayer::set_autoexposure_enabled(TrackingMode mode, bool enabled) {
 std::optional<bool> ClientLayer::frame_subtraction() const { return config_.frame_subtraction(); }
 
 void ClientLayer::set_frame_subtraction(bool enabled) {
-  change_settings([&] {
-    config_.set_frame_subtraction(enabled);
-    configure_all(&ConfigureTracking::frame_subtraction, enabled);
-  });
+  config_.set_frame_subtraction(enabled);
+  config_.save_configuration();  // first: the cameras read the file when they are told
+  const std::lock_guard lock(mutex_);
+  configure_all(&ConfigureTracking::frame_subtraction, enabled);
 }
 
 bool ClientLayer::isp_enabled() const { return config_.isp_enabled(); }

@@ -8,6 +8,7 @@
 #include <time.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <thread>
 
 namespace vesk::platform {
@@ -27,7 +28,7 @@ bool SetAffinity(int32_t mask) {
   cpu_set_t processors;
   CPU_ZERO(&processors);
   for (int processor = 0; processor < CPU_SETSIZE; ++processor)
-    if (mask == -1 || (processor < 32 && (static_cast<uint32_t>(mask) >> processor & 1)))
+    if (mask >> std::min(processor, 31) & 1)  // the sign stands for all further processors
       CPU_SET(processor, &processors);
   return ::sched_setaffinity(0, sizeof processors, &processors) == 0;
 }

@@ -89,6 +89,7 @@ TEST_F(TrackingRunnerTest, RunsSeveralModelsSideBySide) {
     EXPECT_TRUE(diary.has(line)) << line;
 
   push<CameraOrientationMessage>(CameraOrientation::FixedInverted);  // refused
+  EXPECT_FALSE(runner->setModel("fits"));
   runner->disableMultiModel();
   EXPECT_TRUE(diary.has("devices changed", 2));
   EXPECT_EQ(diary.countOf("orientation fixed-inverted"), 0);

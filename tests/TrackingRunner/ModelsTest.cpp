@@ -34,8 +34,7 @@ TEST_F(ModelSelectionTest, StaysIdleWithoutAModelAndTracksOnceThereIsOne) {
   EXPECT_THAT(runner->getActiveModels(), IsEmpty());
 
   runner->setModel("own");
-  EXPECT_TRUE(diary.has("7 model"));
-  track();
+  EXPECT_TRUE(diary.has("7 hands"));
   EXPECT_EQ(activeModel(), "own");
 }
 

@@ -506,6 +506,16 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
             "frame_subtraction:true,isp_enabled:false,low_power:{a/b:1},paused:false,scale_factor:1.250000}");
 }
 
+/// They read it from there.
+TEST_F(ClientLayerTest, SavesFrameSubtractionBeforeCamerasAreTold) {
+  start("{}");
+  plug({1});
+  std::string saved;
+  core.on_subtraction = [&] { saved = readSettings().get("frame_subtraction").ToString(); };
+  layer->set_frame_subtraction(true);
+  EXPECT_EQ(saved, "true");
+}
+
 /// What makes no sense in a settings file reads as if it weren't there.
 TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
   for (

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
+#include <functional>
 #include <mutex>
 #include <string>
 #include <utility>
@@ -33,6 +34,8 @@ class FakeCoreLayer final : public ICoreLayer, private ICoreEventInHandler {
     return std::exchange(requests_, {});
   }
 
+  std::function<void()> on_subtraction;  ///< called when a device is told
+
  private:
   void process(const StartTracking& event) override { note("start {}", event.device_id); }
   void process(const StopTracking& event) override { note("stop {}", event.device_id); }
@@ -53,6 +56,7 @@ class FakeCoreLayer final : public ICoreLayer, private ICoreEventInHandler {
     add("images", event.images_on);
     add("exposure", event.auto_exposure_enabled);
     add("subtraction", event.frame_subtraction);
+    if (event.frame_subtraction && on_subtraction) on_subtraction();
     add("fps", event.frame_rate);
     add("isp", event.isp_enabled);
     add("paused", event.model_evaluation_paused);

@@ -45,16 +45,17 @@ class Application {
   }
   ~Application() { xrDestroyInstance(instance_); }
 
-  /// Draws frames until both hands are there, or both gone.
+  /// Draws frames until both hands are there, the left one on the left, or both gone. The first frames of a
+  /// service may show hands as on a desktop, until it has heard of the headset.
   testing::AssertionResult WaitForHands(bool there) {
     for (int frame = 0; frame < 3000; ++frame) {
-      if (IsTracked(XR_HAND_LEFT_EXT) == there && IsTracked(XR_HAND_RIGHT_EXT) == there)
+      if (IsTracked(XR_HAND_LEFT_EXT) == there && IsTracked(XR_HAND_RIGHT_EXT) == there &&
+          (!there || across_[XR_HAND_LEFT_EXT] < across_[XR_HAND_RIGHT_EXT]))
         return testing::AssertionSuccess();
       std::this_thread::sleep_for(10ms);
     }
     return testing::AssertionFailure();
   }
-  bool HasLeftHandOnTheLeft() { return across_[XR_HAND_LEFT_EXT] < across_[XR_HAND_RIGHT_EXT]; }
 
  private:
   template <typename Function>
@@ -96,7 +97,6 @@ TEST(OpenXrApplication, HasBothHandsAlsoAfterTheServiceHasRestarted) {
   for (int start = 0; start < 2; ++start) {
     service.start();
     EXPECT_TRUE(application.WaitForHands(true));
-    EXPECT_TRUE(application.HasLeftHandOnTheLeft());
     service.stop(SIGTERM);
     EXPECT_TRUE(application.WaitForHands(false));
   }
