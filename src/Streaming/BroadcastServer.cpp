@@ -251,6 +251,8 @@ void broadcast_server::push(Audience& audience, bool isText, std::string payload
       std::error_code error;
       const auto connection = endpoint_->get_con_from_hdl(client, error);
       if (!error) {
+        const bool isClosing = connection->get_state() != websocketpp::session::state::open;
+        if (isClosing) continue;  // that may take seconds
         const bool mayDrop = &audience != &notifications_;
         if (mayDrop && connection->get_buffered_amount() > kMostUnsent) continue;
         error = connection->send(message);

@@ -59,7 +59,7 @@ std::vector<ModelInfo> ModelSelector::findCandidates(TrackingMode mode) const {
   return manager->getPlatformModels(queryFor(*state_.device, mode));
 }
 
-std::optional<ModelSelector::Choice> ModelSelector::choose(const std::vector<ModelInfo>& candidates) const {
+std::optional<ModelSelector::Choice> ModelSelector::choose(const std::vector<ModelInfo>& candidates) {
   if (candidates.empty()) {
     VESK_LOG_ERROR(console, "Failed to create evaluator: could not load any models");
     return {};
@@ -77,6 +77,9 @@ std::optional<ModelSelector::Choice> ModelSelector::choose(const std::vector<Mod
   std::vector<ModelDescription> descriptions;
   for (const ModelInfo& candidate : candidates) descriptions.push_back(candidate.getTags());
   SelectionAttributes attributes = state_.device->get_selection_attributes();
+  // Later, some devices propose what the last hint has left them with.
+  if (!own_frame_rate_) own_frame_rate_ = attributes.framerate.value;
+  attributes.framerate.value = own_frame_rate_;
   const auto chosen = qm::resolveHints(std::move(descriptions), hints, attributes);
   if (!chosen) {
     VESK_LOG_ERROR(console, "No compatible models");
@@ -121,7 +124,7 @@ bool ModelSelector::isRunning(const ModelInfo& model) const {
   return isSameModel(previous, model);
 }
 
-/// The device proposes its own rate each time. Only a hint weighs more than what the user has asked for.
+/// Only a hint weighs more than what the user has asked for.
 void ModelSelector::keepFrameRate(SelectionAttributes& attributes) const {
   if (attributes.framerate.locked) return;
   std::optional<double> requested;

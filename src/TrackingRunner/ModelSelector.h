@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -36,7 +37,7 @@ class ModelSelector {
   };
 
   std::vector<ModelInfo> findCandidates(TrackingMode mode) const;
-  std::optional<Choice> choose(const std::vector<ModelInfo>& candidates) const;
+  std::optional<Choice> choose(const std::vector<ModelInfo>& candidates);
   bool use(const Choice& choice, TrackingMode mode, const ThresholdMap& thresholds);
   bool isRunning(const ModelInfo& model) const;
   void keepFrameRate(SelectionAttributes& attributes) const;
@@ -45,6 +46,7 @@ class ModelSelector {
   void switchModel(TrackingMode mode, const ThresholdMap& thresholds);
 
   RunnerState& state_;
+  std::optional<double> own_frame_rate_;  ///< of the device, without hints
   std::thread thread_;
 };
 

@@ -23,19 +23,21 @@ void BinRecordingFormat::write(const vesk::RecordedFrame& frame) {
   if (frame.data.size() != header_.frame_size())
     throw std::runtime_error("The camera has changed the size of its images");
   file_.append(frame.data.data(), frame.data.size());
-  image_count_ += header_.num_cameras;
+  ++frame_count_;
 }
 
-void BinRecordingFormat::finish() {
+uint64_t BinRecordingFormat::finish() {
   if (file_.has_failed()) {  // a full disk, as a rule: what fitted stays readable
-    if (image_count_ == 0) throw std::runtime_error("No frame could be written");
-    file_.recover(kHeaderSize + image_count_ / header_.num_cameras * header_.frame_size());
+    if (frame_count_ == 0) throw std::runtime_error("No frame could be written");
+    file_.recover(kHeaderSize + frame_count_ * header_.frame_size());
   }
   std::vector<uint8_t> bytes;
-  for (uint32_t number : {kMagic, image_count_, header_.frame_height, header_.frame_width})
+  for (uint32_t number :
+       {kMagic, frame_count_ * header_.num_cameras, header_.frame_height, header_.frame_width})
     AppendBigEndian(bytes, number);
   file_.overwrite(0, bytes.data(), bytes.size());
   file_.close();
+  return frame_count_;
 }
 
 BinFileHeader readBinHeader(std::istream& stream) {

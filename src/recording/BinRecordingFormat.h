@@ -15,12 +15,12 @@ class BinRecordingFormat : public RecordingFormat {
   BinRecordingFormat(const std::string& path, const vesk::RecordingHeader& header);
 
   void write(const vesk::RecordedFrame& frame) override;
-  void finish() override;
+  uint64_t finish() override;
 
  private:
   const vesk::RecordingHeader header_;
   RecordingFile file_;
-  uint32_t image_count_ = 0;
+  uint32_t frame_count_ = 0;
 };
 
 struct BinFileHeader {

@@ -43,7 +43,7 @@ std::optional<uint64_t> FrameRecorder::finish() {
     lock.unlock();
     writer_.join();
   }
-  return complete_ ? std::optional(written_) : std::nullopt;
+  return written_;
 }
 
 void FrameRecorder::run(const std::function<std::unique_ptr<RecordingFormat>()>& open,
@@ -59,14 +59,13 @@ void FrameRecorder::run(const std::function<std::unique_ptr<RecordingFormat>()>&
   }
 
   try {
-    for (vesk::RecordedFrame frame; next(frame); ++written_) file->write(frame);
+    for (vesk::RecordedFrame frame; next(frame);) file->write(frame);
   } catch (const std::exception& error) {
     fail(error);
   }
 
   try {
-    file->finish();  // also after a failure: the frames before it may be saved
-    complete_ = true;
+    written_ = file->finish();  // also after a failure: the frames before it may be saved
   } catch (const std::exception& error) {
     fail(error);
   }

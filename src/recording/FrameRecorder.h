@@ -52,9 +52,7 @@ class FrameRecorder {
   bool finishing_ = false;
 
   std::atomic<bool> failed_ = false;
-  // These two belong to the writer thread while that runs.
-  uint64_t written_ = 0;
-  bool complete_ = false;
+  std::optional<uint64_t> written_;  ///< frames in the complete file; the writer thread's while that runs
 
   std::future<void> opened_;
   std::thread writer_;

@@ -91,7 +91,20 @@ void Mp4RecordingFormat::write(const vesk::RecordedFrame& frame) {
   ++frame_count_;
 }
 
-void Mp4RecordingFormat::finish() {
+uint64_t Mp4RecordingFormat::finish() {
+  try {
+    complete();
+  } catch (const std::exception&) {  // a full disk, as a rule: the last frames make room for the index
+    const uint64_t dropped = 16 + frame_count_ / 16;
+    if (frame_count_ <= dropped) throw;
+    frame_count_ -= dropped;
+    file_.cut(frame_track_, frame_count_);
+    complete();
+  }
+  return frame_count_;
+}
+
+void Mp4RecordingFormat::complete() {
   MapWriter map(6);
   map.add("num_frames", frame_count_);
   map.add("num_cameras", header_.num_cameras);

@@ -14,9 +14,11 @@ class Mp4RecordingFormat : public RecordingFormat {
   Mp4RecordingFormat(const std::string& path, const vesk::RecordingHeader& header);
 
   void write(const vesk::RecordedFrame& frame) override;
-  void finish() override;
+  uint64_t finish() override;
 
  private:
+  void complete();
+
   const vesk::RecordingHeader header_;
   Mp4Writer file_;
   const size_t video_track_;

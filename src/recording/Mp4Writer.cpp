@@ -237,6 +237,17 @@ void Mp4Writer::add_sample(size_t track, const std::vector<uint8_t>& sample) {
   file_.append(sample.data(), sample.size());
 }
 
+void Mp4Writer::cut(size_t track, size_t sample) {
+  const uint64_t end = tracks_[track].positions.at(sample);
+  for (Track& other : tracks_) {
+    while (!other.positions.empty() && other.positions.back() >= end) {
+      other.positions.pop_back();
+      other.sizes.pop_back();
+    }
+  }
+  file_.recover(end);
+}
+
 void Mp4Writer::finish() {
   const uint64_t data_size = file_.size() - data_position_;
   std::vector<uint8_t> data_header;

@@ -23,6 +23,8 @@ class Mp4Writer {
 
   void add_sample(size_t track, const std::vector<uint8_t>& sample);
   void finish();
+  /// Goes on after a failure, without this sample of the track and all that came after it.
+  void cut(size_t track, size_t sample);
 
  private:
   struct Track;

@@ -24,7 +24,7 @@ void RecordingFile::recover(uint64_t size) {
   file_.close();
   file_.clear();
   std::filesystem::resize_file(path_, size);
-  file_.open(path_, std::ios::binary | std::ios::in | std::ios::out);
+  file_.open(path_, std::ios::binary | std::ios::in | std::ios::out | std::ios::ate);
   check();
   size_ = size;
 }

@@ -58,8 +58,8 @@ class RecordingFormat {
   virtual ~RecordingFormat() = default;
 
   virtual void write(const vesk::RecordedFrame& frame) = 0;
-  /// Completes the file and closes it.
-  virtual void finish() = 0;
+  /// Completes the file, closes it and tells how many frames it holds. Also after a failed `write`.
+  virtual uint64_t finish() = 0;
 };
 
 }  // namespace qm

@@ -92,12 +92,13 @@ class DiaryCamera : public PlainCamera {
 
   SelectionAttributes get_selection_attributes() override {
     SelectionAttributes attributes = PlainCamera::get_selection_attributes();
-    attributes.framerate = {{60, 90}, 90};
+    attributes.framerate = {{60, 90}, frame_rate_};
     attributes.frameSubtraction = {{false, true}, false};
     return attributes;
   }
   bool applySelectionAttributes(const SelectionAttributes& attributes) override {
-    return note("attributes", *attributes.framerate.value);
+    frame_rate_ = *attributes.framerate.value;
+    return note("attributes", frame_rate_);
   }
 
   std::shared_ptr<Calibration> get_calibration() const override { return std::atomic_load(&calibration); }
@@ -122,6 +123,8 @@ class DiaryCamera : public PlainCamera {
   std::function<std::optional<ImuSample>()> on_motion;
 
  private:
+  double frame_rate_ = 90;  ///< used where models are chosen
+
   template <typename T>
   bool note(const char* name, T value) {
     diary_.write(fmt::format("{} {}", name, value));

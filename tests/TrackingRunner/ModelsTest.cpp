@@ -87,5 +87,15 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   EXPECT_TRUE(diary.has("fps 45"));
 }
 
+TEST_F(ModelSelectionTest, RunsAtTheCamerasOwnRateAgainAfterAHint) {
+  start();
+  track();
+  reload(std::nullopt, std::vector<std::string>{"low_resource_usage"}, std::nullopt);
+  EXPECT_TRUE(diary.has("attributes 60"));
+  diary.clear();
+  reload(std::nullopt, std::vector<std::string>(), std::nullopt);
+  EXPECT_TRUE(diary.has("attributes 90"));
+}
+
 }  // namespace
 }  // namespace vesk::test

@@ -94,20 +94,23 @@ TEST_F(RecorderTest, EndsWhenItCanNotGoOn) {
 
 TEST_F(RecorderTest, KeepsTheFramesThatTheDiskHadRoomFor) {
   std::signal(SIGXFSZ, SIG_IGN);
-  const rlimit three_frames{3 * MakeHeader().frame_size(), RLIM_INFINITY};
-  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &three_frames), 0);
-  Recorder recorder(camera, {"bin"});
-  for (int i = 0; recorder.record(*camera->read()); ++i) {
-    ASSERT_LT(i, 1000);
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  const rlimit forty_frames{40 * MakeHeader().frame_size(), RLIM_INFINITY};
+  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &forty_frames), 0);
+  std::vector<RecordingResult> files;
+  for (const char* format : {"bin", "bin2"}) {
+    Recorder recorder(camera, {format});
+    for (int i = 0; i < 1000 && recorder.record(*camera->read()); ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    for (const RecordingResult& file : recorder.stop()) files.push_back(file);
   }
-  const auto files = recorder.stop();
   const rlimit unlimited{RLIM_INFINITY, RLIM_INFINITY};
   ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &unlimited), 0);  // for the tests that follow in this process
-  ASSERT_EQ(files.size(), 1);
-  EXPECT_EQ(files[0].frames, 2);
+  ASSERT_EQ(files.size(), 2);
+  EXPECT_EQ(files[0].frames, 39);
   std::ifstream file(files[0].path, std::ios::binary);
-  EXPECT_EQ(qm::readBinHeader(file).image_count, 4);
+  EXPECT_EQ(qm::readBinHeader(file).image_count, 2 * 39);
+  EXPECT_GT(files[1].frames, 39);
+  EXPECT_EQ(qm::Bin2Recording(files[1].path).frames.size(), files[1].frames);
 }
 
 TEST_F(RecorderTest, GivesEachRecordingItsOwnFile) {

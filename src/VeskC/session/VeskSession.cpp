@@ -219,9 +219,9 @@ void VeskSession::HandleRefusal(const std::string& service_protocol) {
 
 void VeskSession::HandleHeartbeat(const Message::Heartbeat& heartbeat) {
   if (!heartbeat.has_ping()) return;
-  // The service read its clock midway between the ping and its answer.
+  // The service read its clock between the ping and its answer, midway as a rule.
   const int64_t travel = SubtractTimes(receive_time_, heartbeat.ping().timestamp()) / 2;
-  correction_.Update(receive_time_, AddTimes(heartbeat.timestamp(), travel));
+  correction_.Update(receive_time_, AddTimes(heartbeat.timestamp(), travel), travel);
 }
 
 void VeskSession::HandleFrame(const Message::Frame& frame, uint32_t device_id) {

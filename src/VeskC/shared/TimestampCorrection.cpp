@@ -7,7 +7,7 @@
 
 namespace qm {
 
-void TimestampCorrection::Update(int64_t local_time, int64_t server_time) {
+void TimestampCorrection::Update(int64_t local_time, int64_t server_time, int64_t uncertainty) {
   VESK_LOG_DEBUG(veskc, "Timestamp Correction: Update - Server time {} = Local time {}", server_time,
                  local_time);
   const int64_t difference = vesk::SubtractTimes(local_time, server_time);
@@ -20,7 +20,9 @@ void TimestampCorrection::Update(int64_t local_time, int64_t server_time) {
     slot = difference;
     ++count_;
     samples = static_cast<int64_t>(std::min(count_, differences_.size()));
-    offset = offset_ = sum_ / samples;
+    // An answer that came seconds late spoils the mean for long, but not what a quick one tells.
+    offset = std::min(sum_ / samples, vesk::AddTimes(difference, uncertainty));
+    offset = offset_ = std::max(offset, vesk::SubtractTimes(difference, uncertainty));
   }
   VESK_LOG_DEBUG(veskc, "Timestamp Correction: Server Smoothed Offset {}μs using {} samples, new diff {}μs",
                  offset, samples, difference);

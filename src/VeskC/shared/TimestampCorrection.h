@@ -8,11 +8,12 @@
 namespace qm {
 
 /// Carries the service's timestamps over to the library's clock by the mean difference of the last 100
-/// comparisons. Each session has one. Any thread may use it; it logs outside its lock.
+/// comparisons, as far as the newest one allows. Each session has one. Any thread may use it; it logs outside
+/// its lock.
 class TimestampCorrection {
  public:
-  /// Two readings of the same moment, in microseconds.
-  void Update(int64_t local_time, int64_t server_time);
+  /// Two readings of the same moment, in microseconds, give or take `uncertainty`.
+  void Update(int64_t local_time, int64_t server_time, int64_t uncertainty);
   int64_t Apply(int64_t server_time) const;
 
  private:
