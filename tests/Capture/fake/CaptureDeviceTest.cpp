@@ -156,8 +156,7 @@ TEST_F(PlaybackTest, ReadsTheIlluminationOutOfTheImages) {
 
 TEST_F(PlaybackTest, MovesTheCamerasAsRecorded) {
   RecordingHeader header = MakeHeader();
-  std::string rig = camwright::simulation::RigCalibration();
-  rig.insert(rig.find('{', 1) + 1, R"("distortionModel": "GRID_INVERSE",)");
+  const std::string rig = camwright::simulation::RigCalibration();
   RecordedFrame frame = MakeFrame(header, 1);
   // Row by row: turned by a quarter about z, then moved by (1, 2, 3).
   const RecordedFrame::Transform moved{0, -1, 0, 1, 1, 0, 0, 2, 0, 0, 1, 3, 0, 0, 0, 1};
