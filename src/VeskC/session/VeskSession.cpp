@@ -187,9 +187,11 @@ void VeskSession::HandleEvent(const Message::Event& event, uint32_t device_id) {
       reading.timestamp = correction_.Apply(reading.timestamp);
       return event_.Raise(eVeskEventType_IMU, device_id, reading);
     }
-    case Message::Event::FiducialUpdate:
-      return event_.Raise(eVeskEventType_FiducialPose, device_id,
-                          VeskCProtobuf::FiducialUpdateToEvent(event.fiducial_update()));
+    case Message::Event::FiducialUpdate: {
+      VESK_FIDUCIAL_POSE_EVENT marker = VeskCProtobuf::FiducialUpdateToEvent(event.fiducial_update());
+      marker.timestamp = correction_.Apply(marker.timestamp);
+      return event_.Raise(eVeskEventType_FiducialPose, device_id, marker);
+    }
     default:
       return;
   }
