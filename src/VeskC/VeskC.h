@@ -506,8 +506,8 @@ typedef struct VESK_FIDUCIAL_POSE_EVENT {
 typedef enum eVeskRecordingFlags {
   eVeskRecordingFlags_Reading = 0x1,
   eVeskRecordingFlags_Writing = 0x2,
-  eVeskRecordingFlags_Flushing = 0x4, /* after every frame */
-  eVeskRecordingFlags_Compressed = 0x8
+  eVeskRecordingFlags_Flushing = 0x4,  /* after every frame */
+  eVeskRecordingFlags_Compressed = 0x8 /* needed to read such a recording, too */
 } eVeskRecordingFlags;
 
 typedef struct VESK_RECORDING_PARAMETERS {
@@ -656,7 +656,8 @@ VESK_EXPORT eVeskRS VeskGetPointMapping(VESK_CONNECTION connection, VESK_POINT_M
 /* ---- Tracking ---- */
 
 /* Answered by a policy event when images are switched, the tracking mode changes, or both masks are 0. A
- * connection that is aware of several devices subscribes to a device before it asks for its images. */
+ * connection that is aware of several devices subscribes to a device before it asks for its images. When the
+ * service comes back, a connection that got images asks for those of all its devices. */
 VESK_EXPORT eVeskRS VeskSetPolicyFlags(VESK_CONNECTION connection, uint64_t set, uint64_t clear);
 VESK_EXPORT eVeskRS VeskSetPolicyFlagsEx(VESK_CONNECTION connection, VESK_DEVICE device, uint64_t set,
                                          uint64_t clear);
@@ -678,7 +679,7 @@ VESK_EXPORT eVeskRS VeskSetClassifierThresholds(VESK_CONNECTION connection, floa
 VESK_EXPORT eVeskRS VeskSetClassifierThresholdsEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                                   float init_threshold, float kill_threshold);
 /* What the application is doing, so that the service can choose a fitting model. A null pointer ends the
- * list. */
+ * list. To be told again when the service comes back. */
 VESK_EXPORT eVeskRS VeskSetDeviceHints(VESK_CONNECTION connection, VESK_DEVICE device,
                                        const char* const* hints);
 /* Answered by events that carry the request's id, but not by the service of this version. `request_id` may be
@@ -734,7 +735,7 @@ VESK_EXPORT eVeskRS VeskRecordingOpen(VESK_RECORDING* recording, const char* pat
                                       VESK_RECORDING_PARAMETERS parameters);
 VESK_EXPORT eVeskRS VeskRecordingClose(VESK_RECORDING* recording);
 VESK_EXPORT eVeskRS VeskRecordingGetStatus(VESK_RECORDING recording, VESK_RECORDING_STATUS* status);
-/* The bytes that the next event takes, its hands included. */
+/* The bytes that the next event takes, its hands included. eVeskRS_UnknownError at the end. */
 VESK_EXPORT eVeskRS VeskRecordingReadSize(VESK_RECORDING recording, uint64_t* size);
 VESK_EXPORT eVeskRS VeskRecordingRead(VESK_RECORDING recording, VESK_TRACKING_EVENT* event, uint64_t size);
 /* `bytes_written` may be null. */
