@@ -46,7 +46,9 @@ class ZorvalithTrackingDevice {
   uint32_t transformGeneration() const { return transformGeneration_; }
   void TransformChanged() { ++transformGeneration_; }
 
-  void SetHeadMountedMode();
+  /// Asks for the headset's mode where the device is in another one, and lets no frames in until then: their
+  /// hands are elsewhere.
+  void TrackingModeChanged(bool isHeadMounted);
   /// Tells the service, unless these hints are the last ones. One thread at a time.
   void SetTrackingHints(const std::vector<std::string>& hints);
 
@@ -77,6 +79,7 @@ class ZorvalithTrackingDevice {
   mutable std::shared_mutex mutex_;
   Frames left_;                                // guarded by mutex_, in the order of time
   Frames right_;                               // guarded by mutex_, in the order of time
+  bool isHeadMounted_ = true;                  // of the message thread
   XrTime lastFrameTime_ = 0;                   // of the message thread
   std::atomic<XrDuration> frameInterval_ = 0;  // smoothed
   std::atomic<XrDuration> latency_ = 0;        // smoothed
