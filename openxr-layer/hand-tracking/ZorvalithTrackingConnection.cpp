@@ -226,7 +226,7 @@ void ZorvalithTrackingConnection::TrackingFrameReceived(uint32_t deviceId, const
   frame->id = event.tracking_frame_id;
   frame->hands.assign(event.hands, event.hands + event.hand_count);
   const XrDuration age = timeFit.Convert(Client().GetNow()) - frame->time;
-  device->AddFrame(std::move(frame), age, event.frame_rate);
+  device->AddFrame(std::move(frame), age);
 }
 
 void ZorvalithTrackingConnection::TrackingModeChanged(uint32_t deviceId,

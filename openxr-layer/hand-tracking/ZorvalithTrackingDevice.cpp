@@ -170,7 +170,7 @@ void ZorvalithTrackingDevice::SetTrackingHints(const std::vector<std::string>& h
   Client().SetDeviceHints(connection->handle(), device_, pointers.data());
 }
 
-void ZorvalithTrackingDevice::AddFrame(const TrackingFramePtr& frame, XrDuration age, float frameRate) {
+void ZorvalithTrackingDevice::AddFrame(const TrackingFramePtr& frame, XrDuration age) {
   if (!isHeadMounted_) return;
   const auto smooth = [](XrDuration old, XrDuration measured) {
     constexpr double kKept = 0.95f;
@@ -178,7 +178,6 @@ void ZorvalithTrackingDevice::AddFrame(const TrackingFramePtr& frame, XrDuration
   };
   if (lastFrameTime_ == 0) {
     latency_ = age;
-    frameInterval_ = frameRate > 0 ? static_cast<XrDuration>(1e9 / frameRate) : 0;
   } else {
     latency_ = smooth(latency_, age);
     frameInterval_ = smooth(frameInterval_, frame->time - lastFrameTime_);
