@@ -199,6 +199,11 @@ XrResult ZorvalithApiLayer::PollEvent(XrInstance instance, XrEventDataBuffer* ev
         if (change.state == XR_SESSION_STATE_FOCUSED)
           RefreshHints("App has been refocused. Resending hints.....");
       }
+      if (event->type == XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING) {
+        XrEventDataReferenceSpaceChangePending change;
+        std::memcpy(&change, event, sizeof change);
+        layer.providers_.SpacesMove(change.changeTime);
+      }
       if (event->type != XR_TYPE_EVENT_DATA_INTERACTION_PROFILE_CHANGED) return XR_SUCCESS;
 
       XrEventDataInteractionProfileChanged change;

@@ -197,6 +197,11 @@ void HandProvider::ForgetSpace(XrSpace baseSpace) {
   histories_.erase(baseSpace);
 }
 
+void HandProvider::SpacesMove(XrTime time) {
+  const std::lock_guard lock(mutex_);
+  nextMove_ = time;
+}
+
 HandProvider::Frames::iterator HandProvider::AddFrame(History& history, XrTime time,
                                                       const HandDataFrame& frame) {
   Frames& frames = history.frames;
@@ -218,6 +223,10 @@ const LocatedHand& HandProvider::WithVelocities(const History& history, Frames::
 LocatedHand HandProvider::LocateHandJoints(XrSpace baseSpace, XrTime time) {
   const std::lock_guard lock(mutex_);
   const XrTime now = SampleClocks().value_or(EstimateNow());
+  if (time > nextMove_) {
+    lastMove_ = std::exchange(nextMove_, std::numeric_limits<XrTime>::max()) + 1;
+    histories_.clear();
+  }
   History& history = HistoryOf(baseSpace, now);
   if (const auto known = history.frames.find(time); known != history.frames.end())
     return WithVelocities(history, known);
@@ -258,8 +267,10 @@ std::optional<Joints> HandProvider::TransformHand(History& history, const VESK_H
   if (const auto known = history.frames.find(frameTime); known != history.frames.end())
     return withFreshness(known->second.located.joints);
 
+  // Before the spaces moved, they were elsewhere.
+  const XrTime time = std::max(frameTime, lastMove_);
   Location tracker;
-  if (const XrResult result = Locate(trackerSpace_, baseSpace, frameTime, tracker); XR_FAILED(result)) {
+  if (const XrResult result = Locate(trackerSpace_, baseSpace, time, tracker); XR_FAILED(result)) {
     LAYER_LOG_ERROR("Failed to locate Zorvalith tracker space: {}", result);
     return {};
   }
@@ -272,8 +283,7 @@ std::optional<Joints> HandProvider::TransformHand(History& history, const VESK_H
   const XrSpaceLocationFlags flags = tracker.flags | Location::kTracked;
   HandDataFrame frame{hand_, {true, JointsOf(hand, tracker.pose, flags), {}}, {}, {}};
   AlignPalmAndArm(frame.located.joints);
-  if (const XrResult result = LocateBody(baseSpace, frameTime, frame.view, frame.shoulder);
-      XR_FAILED(result)) {
+  if (const XrResult result = LocateBody(baseSpace, time, frame.view, frame.shoulder); XR_FAILED(result)) {
     LAYER_LOG_WARN("Failed to locate Zorvalith shoulder space: {}, skipping caching frame...", result);
     return {};
   }
@@ -367,13 +377,18 @@ void HandProviders::ForgetSession(XrSession session) {
     if (auto provider = providers_.extract({session, hand})) forgotten.insert(std::move(provider));
 }
 
+/// A copy, because nobody should wait for a hand that is being located.
+HandProviders::Providers HandProviders::All() {
+  const std::lock_guard lock(mutex_);
+  return providers_;
+}
+
 void HandProviders::ForgetSpace(XrSpace baseSpace) {
-  Providers providers;
-  {
-    const std::lock_guard lock(mutex_);
-    providers = providers_;
-  }
-  for (const auto& [key, provider] : providers) provider->ForgetSpace(baseSpace);
+  for (const auto& [key, provider] : All()) provider->ForgetSpace(baseSpace);
+}
+
+void HandProviders::SpacesMove(XrTime time) {
+  for (const auto& [key, provider] : All()) provider->SpacesMove(time);
 }
 
 }  // namespace Zorvalith::OpenXR

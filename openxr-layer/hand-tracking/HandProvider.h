@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <limits>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -36,6 +37,8 @@ class HandProvider : public TrackingConsumer {
 
   /// The handle may now stand for another space.
   void ForgetSpace(XrSpace baseSpace);
+  /// After this time, the session's spaces are elsewhere: the user has recentred the view.
+  void SpacesMove(XrTime time);
 
  private:
   using Frames = std::map<XrTime, HandDataFrame>;
@@ -74,6 +77,8 @@ class HandProvider : public TrackingConsumer {
   XrSpace localSpace_ = XR_NULL_HANDLE;
   XrSpace trackerSpace_ = XR_NULL_HANDLE;  ///< the camera's, from the first device on
   std::unordered_map<XrSpace, History> histories_;
+  XrTime lastMove_ = 0;  ///< of the spaces: the first time at which they are where they are now
+  XrTime nextMove_ = std::numeric_limits<XrTime>::max();
 };
 
 /// The providers of all sessions, which hand trackers and hand interactions share.
@@ -82,9 +87,12 @@ class HandProviders {
   std::shared_ptr<HandProvider> Get(const LayerInstance& instance, XrSession session, XrHandEXT hand);
   void ForgetSession(XrSession session);
   void ForgetSpace(XrSpace baseSpace);
+  void SpacesMove(XrTime time);
 
  private:
   using Providers = std::map<std::pair<XrSession, XrHandEXT>, std::shared_ptr<HandProvider>>;
+
+  Providers All();
 
   std::mutex mutex_;
   Providers providers_;  // guarded by mutex_

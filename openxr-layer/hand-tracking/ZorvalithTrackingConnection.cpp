@@ -226,14 +226,14 @@ void ZorvalithTrackingConnection::TrackingFrameReceived(uint32_t deviceId, const
   frame->id = event.tracking_frame_id;
   frame->hands.assign(event.hands, event.hands + event.hand_count);
   const XrDuration age = timeFit.Convert(Client().GetNow()) - frame->time;
-  device->AddFrame(std::move(frame), age, event.frame_rate);
+  device->AddFrame(std::move(frame), age);
 }
 
 void ZorvalithTrackingConnection::TrackingModeChanged(uint32_t deviceId,
                                                       const VESK_TRACKING_MODE_EVENT& event) {
-  if (event.current_tracking_mode == eVeskTrackingMode_HMD) return;
-  LAYER_LOG_INFO("Device is not currently in HMD mode, setting to HMD");
-  if (const Device device = FindDevice(deviceId)) device->SetHeadMountedMode();
+  const bool isHeadMounted = event.current_tracking_mode == eVeskTrackingMode_HMD;
+  if (!isHeadMounted) LAYER_LOG_INFO("Device is not currently in HMD mode, setting to HMD");
+  if (const Device device = FindDevice(deviceId)) device->TrackingModeChanged(isHeadMounted);
 }
 
 void ZorvalithTrackingConnection::DeviceTransformChanged(uint32_t deviceId) {

@@ -141,7 +141,9 @@ std::optional<Pose> ZorvalithTrackingDevice::GetPose() const {
   return Pose{Eigen::Quaternionf(rotation).normalized(), transform.topRightCorner<3, 1>()};
 }
 
-void ZorvalithTrackingDevice::SetHeadMountedMode() {
+void ZorvalithTrackingDevice::TrackingModeChanged(bool isHeadMounted) {
+  isHeadMounted_ = isHeadMounted;
+  if (isHeadMounted) return;
   if (const auto connection = connection_.lock())
     Client().SetTrackingModeEx(connection->handle(), device_, eVeskTrackingMode_HMD);
 }
@@ -168,14 +170,14 @@ void ZorvalithTrackingDevice::SetTrackingHints(const std::vector<std::string>& h
   Client().SetDeviceHints(connection->handle(), device_, pointers.data());
 }
 
-void ZorvalithTrackingDevice::AddFrame(const TrackingFramePtr& frame, XrDuration age, float frameRate) {
+void ZorvalithTrackingDevice::AddFrame(const TrackingFramePtr& frame, XrDuration age) {
+  if (!isHeadMounted_) return;
   const auto smooth = [](XrDuration old, XrDuration measured) {
     constexpr double kKept = 0.95f;
     return static_cast<XrDuration>(old * kKept + measured * (1 - kKept));
   };
   if (lastFrameTime_ == 0) {
     latency_ = age;
-    frameInterval_ = frameRate > 0 ? static_cast<XrDuration>(1e9 / frameRate) : 0;
   } else {
     latency_ = smooth(latency_, age);
     frameInterval_ = smooth(frameInterval_, frame->time - lastFrameTime_);

@@ -46,12 +46,14 @@ class ZorvalithTrackingDevice {
   uint32_t transformGeneration() const { return transformGeneration_; }
   void TransformChanged() { ++transformGeneration_; }
 
-  void SetHeadMountedMode();
+  /// Asks for the headset's mode where the device is in another one, and lets no frames in until then: their
+  /// hands are elsewhere.
+  void TrackingModeChanged(bool isHeadMounted);
   /// Tells the service, unless these hints are the last ones. One thread at a time.
   void SetTrackingHints(const std::vector<std::string>& hints);
 
-  /// `age` is how long ago the frame was taken, `frameRate` what the service says of it.
-  void AddFrame(const TrackingFramePtr& frame, XrDuration age, float frameRate);
+  /// `age` is how long ago the frame was taken.
+  void AddFrame(const TrackingFramePtr& frame, XrDuration age);
 
   /// The frames around a time: the last one before it and the first one after it. At the ends, and beyond
   /// them, the two frames there; both are the same when there is only one, and null when there is none.
@@ -75,11 +77,12 @@ class ZorvalithTrackingDevice {
   std::vector<std::string> lastHints_;
 
   mutable std::shared_mutex mutex_;
-  Frames left_;                                // guarded by mutex_, in the order of time
-  Frames right_;                               // guarded by mutex_, in the order of time
-  XrTime lastFrameTime_ = 0;                   // of the message thread
-  std::atomic<XrDuration> frameInterval_ = 0;  // smoothed
-  std::atomic<XrDuration> latency_ = 0;        // smoothed
+  Frames left_;                                         // guarded by mutex_, in the order of time
+  Frames right_;                                        // guarded by mutex_, in the order of time
+  bool isHeadMounted_ = true;                           // of the message thread
+  XrTime lastFrameTime_ = 0;                            // of the message thread
+  std::atomic<XrDuration> frameInterval_ = 11'111'111;  // smoothed, at first that of 90 frames a second
+  std::atomic<XrDuration> latency_ = 0;                 // smoothed
 };
 
 }  // namespace Zorvalith::OpenXR

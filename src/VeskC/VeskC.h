@@ -16,11 +16,16 @@
  *   VeskDestroyConnection(connection);
  *
  * Hundreds of events come in a second, and those that nobody polls wait. An application that polls once for
- * each picture it draws goes on, with a time-out of 0, until it gets eVeskRS_Timeout.
+ * each picture it draws goes on, with a time-out of 0, until it gets eVeskRS_Timeout. When half a gigabyte
+ * waits, which takes a few seconds with images, the connection is lost.
  *
  * One thread at a time polls a connection. What an event points to stays valid until the next poll, or until
- * the connection is closed. All other functions may be called from any thread. A null device stands for the
- * connection's primary device, and the functions without "Ex" always mean that one.
+ * the connection is closed. All other functions may be called from any thread.
+ *
+ * A connection gets the events of one camera, which the service chooses. To choose, or to use several, set
+ * eVeskClientCapability_MultiDeviceAware, and open and subscribe to devices as their device events come; they
+ * come again after each connection event. A null device stands for the connection's primary device, and the
+ * functions without "Ex" always mean that one: the service's choice, or what VeskSetPrimaryDevice was told.
  *
  * The service fills the same records, so both share this header. It is plain C. Every record is packed: no
  * padding anywhere, so a 64-bit member may stand at any address. Copy such members, take no pointers or
@@ -55,7 +60,7 @@ extern "C" {
 /* What a call came to. Every failure is negative. */
 typedef enum eVeskRS {
   eVeskRS_Success = 0,
-  eVeskRS_UnknownError = (int32_t)0xE2010000,
+  eVeskRS_UnknownError = (int32_t)0xE2010000, /* from some functions also when there is no connection */
   eVeskRS_InvalidArgument = (int32_t)0xE2010001,
   eVeskRS_InsufficientResources = (int32_t)0xE2010002,
   eVeskRS_InsufficientBuffer = (int32_t)0xE2010003,
@@ -137,13 +142,13 @@ typedef enum eVeskHandType { eVeskHandType_Left = 0, eVeskHandType_Right = 1 } e
 typedef struct VESK_HAND {
   uint32_t id; /* stays the same while the hand is tracked */
   uint32_t flags;
-  uint32_t type;    /* eVeskHandType */
-  float confidence; /* 0 to 1 */
-  uint64_t visible_time;
-  float pinch_distance; /* between thumb and index finger */
-  float grab_angle;     /* how far the fingers are curled, 0 to pi */
-  float pinch_strength; /* 0 to 1 */
-  float grab_strength;  /* 0 to 1 */
+  uint32_t type;         /* eVeskHandType */
+  float confidence;      /* 0 to 1 */
+  uint64_t visible_time; /* since it appeared */
+  float pinch_distance;  /* between thumb and index finger */
+  float grab_angle;      /* how far the fingers are curled, 0 to pi */
+  float pinch_strength;  /* 0 to 1 */
+  float grab_strength;   /* 0 to 1 */
   VESK_PALM palm;
   VESK_DIGIT digits[5]; /* thumb to pinky */
   VESK_BONE arm;
@@ -168,7 +173,7 @@ typedef struct _VESK_TRACKING_EVENT {
 
 typedef enum eVeskClientCapability {
   eVeskClientCapability_MultiDeviceAware = 0x1, /* tells devices apart, and subscribes to them itself */
-  eVeskClientCapability_FiducialTracking = 0x2
+  eVeskClientCapability_FiducialTracking = 0x2  /* lets the service look for markers */
 } eVeskClientCapability;
 
 typedef enum eVeskTrackingOrigin {
@@ -197,6 +202,8 @@ typedef struct VESK_CONNECTION_INFO {
   eVeskConnectionStatus status;
 } VESK_CONNECTION_INFO;
 
+/* The service of this version sends no configuration, dropped frame, point mapping, head pose or batched log
+ * events. */
 typedef enum eVeskEventType {
   eVeskEventType_None = 0,
   eVeskEventType_Connection = 1,           /* VESK_CONNECTION_EVENT */
@@ -271,7 +278,7 @@ typedef struct VESK_DEVICE_REF {
   uint32_t id;
 } VESK_DEVICE_REF;
 
-/* Bits, or one of the failures. */
+/* Bits, or one of the failures. News of them comes only with the next device that comes or goes. */
 typedef enum eVeskDeviceStatus {
   eVeskDeviceStatus_Streaming = 0x1,
   eVeskDeviceStatus_Paused = 0x2,
@@ -476,13 +483,15 @@ typedef struct VESK_HEAD_POSE_EVENT {
 typedef struct VESK_IMU_EVENT {
   int64_t timestamp;
   uint64_t device_timestamp; /* on the device's own clock */
-  uint32_t flags;            /* what was measured: 1 accelerometer, 2 gyroscope, 4 temperature */
-  VESK_VECTOR accelerometer;
-  VESK_VECTOR gyroscope;
-  float temperature;
+  /* What was measured: 1 accelerometer, 2 gyroscope, 4 temperature. 0 from a service that doesn't tell, as
+   * that of this version. */
+  uint32_t flags;
+  VESK_VECTOR accelerometer; /* in metres per second squared */
+  VESK_VECTOR gyroscope;     /* in radians per second */
+  float temperature;         /* in degrees Celsius */
 } VESK_IMU_EVENT;
 
-/* Where a marker was seen. */
+/* Where a marker was seen. The service doesn't tell by which device. */
 typedef struct VESK_FIDUCIAL_POSE_EVENT {
   int32_t id;
   uint8_t reserved[12];
@@ -497,8 +506,8 @@ typedef struct VESK_FIDUCIAL_POSE_EVENT {
 typedef enum eVeskRecordingFlags {
   eVeskRecordingFlags_Reading = 0x1,
   eVeskRecordingFlags_Writing = 0x2,
-  eVeskRecordingFlags_Flushing = 0x4, /* after every frame */
-  eVeskRecordingFlags_Compressed = 0x8
+  eVeskRecordingFlags_Flushing = 0x4,  /* after every frame */
+  eVeskRecordingFlags_Compressed = 0x8 /* needed to read such a recording, too */
 } eVeskRecordingFlags;
 
 typedef struct VESK_RECORDING_PARAMETERS {
@@ -545,7 +554,8 @@ VESK_EXPORT eVeskRS VeskSetConnectionMetadata(VESK_CONNECTION connection, const 
                                               size_t length);
 VESK_EXPORT eVeskRS VeskTelemetryProfiling(VESK_CONNECTION connection, const VESK_TELEMETRY_DATA* data);
 
-/* What the service is and which devices it has, without a connection. Takes seconds when no service runs. */
+/* What the service is and which devices it has, without a connection. Waits up to `timeout` milliseconds for
+ * each answer, and some seconds more when no service runs. */
 VESK_EXPORT eVeskRS VeskGetServerStatus(uint32_t timeout, VESK_SERVER_STATUS** status);
 VESK_EXPORT eVeskRS VeskReleaseServerStatus(VESK_SERVER_STATUS* status);
 
@@ -558,18 +568,22 @@ VESK_EXPORT eVeskRS VeskOpenDevice(VESK_DEVICE_REF reference, VESK_DEVICE* devic
 VESK_EXPORT void VeskCloseDevice(VESK_DEVICE device);
 VESK_EXPORT eVeskRS VeskGetDeviceInfo(VESK_DEVICE device, VESK_DEVICE_INFO* info);
 VESK_EXPORT eVeskRS VeskGetDeviceCameraCount(VESK_DEVICE device, uint8_t* count);
-/* Where the device sits within what it is mounted in: 16 floats. */
+/* Whether the service has been told where the device sits within what it is mounted in. */
 VESK_EXPORT bool VeskDeviceTransformAvailable(VESK_DEVICE device);
+/* 16 floats that take hands to where they are relative to what the device is mounted in. For headsets that
+ * is in metres. The "headset_name" of the connection's metadata serves where the service has been told
+ * nothing; without either, hands become relative to the primary camera. */
 VESK_EXPORT eVeskRS VeskGetDeviceTransform(VESK_DEVICE device, float* transform);
 VESK_EXPORT eVeskRS VeskGetDeviceFrameRate(VESK_CONNECTION connection, float* frame_rate);
 VESK_EXPORT eVeskRS VeskGetDeviceFrameRateEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                              float* frame_rate);
-/* In degrees Celsius, one per sensor; valid until the next call for the same device. */
+/* In degrees Celsius, one per sensor; valid until the next call for the same device. eVeskRS_NotAvailable
+ * unless the service's settings let it ask for them. */
 VESK_EXPORT eVeskRS VeskGetDeviceTemperatures(VESK_CONNECTION connection, const float** temperatures,
                                               int32_t* count);
 VESK_EXPORT eVeskRS VeskGetDeviceTemperaturesEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                                 const float** temperatures, int32_t* count);
-/* Whose events the connection gets. */
+/* Whose events the connection gets. Only for one that is aware of several devices. */
 VESK_EXPORT eVeskRS VeskSubscribeEvents(VESK_CONNECTION connection, VESK_DEVICE device);
 VESK_EXPORT eVeskRS VeskUnsubscribeEvents(VESK_CONNECTION connection, VESK_DEVICE device);
 VESK_EXPORT eVeskRS VeskSetPrimaryDevice(VESK_CONNECTION connection, VESK_DEVICE device,
@@ -641,29 +655,35 @@ VESK_EXPORT eVeskRS VeskGetPointMapping(VESK_CONNECTION connection, VESK_POINT_M
 
 /* ---- Tracking ---- */
 
-/* Answered by a policy event. A connection that is aware of several devices subscribes to a device before it
- * asks for its images. */
+/* Answered by a policy event when images are switched, the tracking mode changes, or both masks are 0. A
+ * connection that is aware of several devices subscribes to a device before it asks for its images. When the
+ * service comes back, a connection that got images asks for those of all its devices. */
 VESK_EXPORT eVeskRS VeskSetPolicyFlags(VESK_CONNECTION connection, uint64_t set, uint64_t clear);
 VESK_EXPORT eVeskRS VeskSetPolicyFlagsEx(VESK_CONNECTION connection, VESK_DEVICE device, uint64_t set,
                                          uint64_t clear);
-/* Answered by a tracking mode event. */
+/* Changes the mode for everybody, and the service keeps it. All who get the device's events get a tracking
+ * mode event, unless it is the old mode. */
 VESK_EXPORT eVeskRS VeskSetTrackingMode(VESK_CONNECTION connection, eVeskTrackingMode mode);
 VESK_EXPORT eVeskRS VeskSetTrackingModeEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                           eVeskTrackingMode mode);
+/* Answered by a tracking mode event. */
 VESK_EXPORT eVeskRS VeskGetTrackingMode(VESK_CONNECTION connection);
 VESK_EXPORT eVeskRS VeskGetTrackingModeEx(VESK_CONNECTION connection, VESK_DEVICE device);
-/* Pauses tracking for everybody; needs eVeskPolicyFlag_AllowPauseResume. */
+/* Pauses tracking for everybody. Needs eVeskPolicyFlag_AllowPauseResume, which the service grants in its
+ * policy events. */
 VESK_EXPORT eVeskRS VeskSetPause(VESK_CONNECTION connection, bool pause);
-/* How sure the service has to be of a hand to report a new one, or to keep one: 0 to 1. */
+/* How sure the service has to be of a hand to report a new one, or to keep one: 0 to 1. For everybody, until
+ * somebody changes it. */
 VESK_EXPORT eVeskRS VeskSetClassifierThresholds(VESK_CONNECTION connection, float init_threshold,
                                                 float kill_threshold);
 VESK_EXPORT eVeskRS VeskSetClassifierThresholdsEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                                   float init_threshold, float kill_threshold);
 /* What the application is doing, so that the service can choose a fitting model. A null pointer ends the
- * list. */
+ * list. To be told again when the service comes back. */
 VESK_EXPORT eVeskRS VeskSetDeviceHints(VESK_CONNECTION connection, VESK_DEVICE device,
                                        const char* const* hints);
-/* Answered by events that carry the request's id. `request_id` may be null. */
+/* Answered by events that carry the request's id, but not by the service of this version. `request_id` may be
+ * null. */
 VESK_EXPORT eVeskRS VeskRequestConfigValue(VESK_CONNECTION connection, const char* key, uint32_t* request_id);
 VESK_EXPORT eVeskRS VeskSaveConfigValue(VESK_CONNECTION connection, const char* key,
                                         const VESK_VARIANT* value, uint32_t* request_id);
@@ -715,7 +735,7 @@ VESK_EXPORT eVeskRS VeskRecordingOpen(VESK_RECORDING* recording, const char* pat
                                       VESK_RECORDING_PARAMETERS parameters);
 VESK_EXPORT eVeskRS VeskRecordingClose(VESK_RECORDING* recording);
 VESK_EXPORT eVeskRS VeskRecordingGetStatus(VESK_RECORDING recording, VESK_RECORDING_STATUS* status);
-/* The bytes that the next event takes, its hands included. */
+/* The bytes that the next event takes, its hands included. eVeskRS_UnknownError at the end. */
 VESK_EXPORT eVeskRS VeskRecordingReadSize(VESK_RECORDING recording, uint64_t* size);
 VESK_EXPORT eVeskRS VeskRecordingRead(VESK_RECORDING recording, VESK_TRACKING_EVENT* event, uint64_t size);
 /* `bytes_written` may be null. */

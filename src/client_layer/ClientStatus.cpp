@@ -91,7 +91,8 @@ bool ClientStatus::set_tracking_mode(DeviceId device_id, TrackingMode mode) {
 }
 
 void ClientStatus::remember_tracking_mode(DeviceId device_id, uint32_t set, uint32_t clear) {
-  if (!multi_device_aware) pending_tracking_mode_ = requested_tracking_mode(device_id, set, clear);
+  if (multi_device_aware) return;
+  if (const auto mode = requested_tracking_mode(device_id, set, clear)) pending_tracking_mode_ = mode;
 }
 
 std::optional<TrackingMode> ClientStatus::take_pending_tracking_mode() {

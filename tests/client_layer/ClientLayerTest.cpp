@@ -19,7 +19,9 @@
 namespace vesk {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
 
@@ -172,7 +174,9 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
   connect(1, false);
   ask<PolicyFlagUpdate>(1, kScreentop, 0, kNone);  // kept until there is a device
   ask<PolicyFlagUpdate>(1, 0, 0, kNone);
+  ask<PolicyFlagUpdate>(1, kProfiling, 0, kNone);  // says nothing about the mode
   plug({7});
+  EXPECT_THAT(core.takeRequests(), Contains(HasSubstr("configure 7: Screentop")));
   connect(2, true);
   subscribe(2, {"S7"});
   core.takeRequests();

@@ -18,26 +18,31 @@ TEST(TrackingDevice, FindsTheFramesAroundATime) {
   Script().devices = {{"A", {}}};
   const auto connection = std::make_shared<ClientConnection>("{}");
   ZorvalithTrackingDevice device(connection, {nullptr, 1});
+  constexpr XrTime kMillisecond = 1'000'000;
   const auto around = [&](XrTime time) {
-    const auto [older, newer] = device.GetBracketingFrames(time, XR_HAND_LEFT_EXT);
-    return older ? std::pair(older->time, newer->time) : std::pair<XrTime, XrTime>();
+    const auto [older, newer] = device.GetBracketingFrames(time * kMillisecond, XR_HAND_LEFT_EXT);
+    return older ? std::pair(older->time / kMillisecond, newer->time / kMillisecond)
+                 : std::pair<XrTime, XrTime>();
+  };
+  const auto add = [&](XrTime time) {
+    VESK_HAND left{};
+    device.AddFrame(std::make_shared<TrackingFrame>(TrackingFrame{time * kMillisecond, time, {left}}),
+                    4 * kMillisecond);
   };
   using Times = std::pair<XrTime, XrTime>;
   EXPECT_EQ(around(5), Times(0, 0));
 
-  VESK_HAND left{};
   for (XrTime time = 10; time <= 30; time += 10) {
-    device.AddFrame(std::make_shared<TrackingFrame>(TrackingFrame{time, time, {left}}), 4, 1e8f);
+    add(time);
     EXPECT_EQ(around(50), time == 10 ? Times(10, 10) : Times(time - 10, time));
   }
-  EXPECT_NEAR(device.typicalDelay(), 4 + 10, 4);
+  EXPECT_NEAR(device.typicalDelay(), 14 * kMillisecond, 2 * kMillisecond);
   const std::pair<XrTime, Times> cases[] = {{5, {10, 20}},  {10, {10, 20}}, {15, {10, 20}},
                                             {20, {20, 20}}, {30, {20, 30}}, {40, {20, 30}}};
   for (const auto& [time, times] : cases) EXPECT_EQ(around(time), times) << time;
   EXPECT_TRUE(device.GetFrames(XR_HAND_RIGHT_EXT).empty());
 
-  for (XrTime time = 40; time <= 200; time += 10)
-    device.AddFrame(std::make_shared<TrackingFrame>(TrackingFrame{time, time, {left}}), 4, 1e8f);
+  for (XrTime time = 40; time <= 200; time += 10) add(time);
   EXPECT_EQ(device.GetFrames(XR_HAND_LEFT_EXT).size(), 15u);
 }
 

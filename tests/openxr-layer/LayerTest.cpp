@@ -78,6 +78,37 @@ TEST(Layer, PutsAHandAtOnePointOfTheRoomWhateverTheBaseSpace) {
   EXPECT_GT(seen, 50);
 }
 
+TEST(Layer, LeavesAHandWhereItIsWhenTheUserRecentresTheView) {
+  Application application;
+  const XrHandTrackerEXT tracker = application.CreateTracker(XR_HAND_LEFT_EXT);
+  ASSERT_TRUE(application.WaitForHand(tracker, application.local).isActive);
+  std::this_thread::sleep_for(100ms);
+
+  const scene::Pose local = scene::Turned(90, Eigen::Vector3f::UnitY(), {2, 0, 0});
+  auto change =
+      NewRecord<XrEventDataReferenceSpaceChangePending>(XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING);
+  application.Locate(tracker, application.local);
+  {
+    const std::lock_guard lock(Runtime().mutex);
+    Runtime().local = local;
+    change.changeTime = ScriptedRuntime::TimeAt(scene::Now());
+  }
+  XrEventDataBuffer event{};
+  std::memcpy(&event, &change, sizeof change);
+  Runtime().Push(event);
+  EXPECT_EQ(application.PollEvent(), XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING);
+
+  for (int frame = 0; frame < 20; ++frame, std::this_thread::sleep_for(5ms)) {
+    LocatedJoints hand = application.Locate(tracker, application.local);
+    if (!hand.isActive) continue;
+    const XrVector3f& speed = hand.velocities[kWrist].linearVelocity;
+    EXPECT_LT(Zorvalith::OpenXR::FromXr(speed).norm(), 2) << frame;
+    hand.joints[kWrist].pose =
+        Zorvalith::OpenXR::ToXr(local * Zorvalith::OpenXR::FromXr(hand.joints[kWrist].pose));
+    EXPECT_LT(Error(hand), 0.05f) << frame;
+  }
+}
+
 TEST(Layer, ForeseesWhereAMovingHandWillBe) {
   const Setting filter("ZORVALITH_OPENXR_HAND_FILTER_1EURO_ENABLED", "off");
   Application application;

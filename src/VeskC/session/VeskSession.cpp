@@ -75,12 +75,14 @@ bool VeskSession::Poll(TimePoint deadline) {
   KeepAlive();
   while (!event_) {
     if (queue_.DispatchEvent() && event_) break;
-    Receive(deadline);
+    // What waits is read even when the time is up: images come in many messages, and an application that
+    // polls without waiting until it gets nothing would fall behind.
+    const bool received = Receive(deadline);
     if (IsClosed()) {
       if (IsAuthenticated()) RaiseConnectionLost();
       break;
     }
-    if (Clock::now() >= deadline) break;
+    if (!received) break;
   }
   if (!event_) queue_.DispatchEvent();
   return static_cast<bool>(event_);
@@ -102,13 +104,17 @@ void VeskSession::RaiseConnectionLost() {
   event_.Raise(eVeskEventType_ConnectionLost, 0, VESK_CONNECTION_LOST_EVENT{});
 }
 
-void VeskSession::Receive(TimePoint deadline) {
+bool VeskSession::Receive(TimePoint deadline) {
   const glue::MessageInfo info = endpoint_->WaitForMessage(deadline);
+  if (info.kind == glue::MessageInfo::None) return false;
   receive_time_ = info.timestamp;
-  if (info.kind == glue::MessageInfo::Envelope) return ReceiveEnvelope();
-  if (info.kind != glue::MessageInfo::Part) return;
-  if (info.last) return ReceiveImages();
-  images_.ReceivePart(*endpoint_, info.size, context_->allocator());
+  if (info.kind == glue::MessageInfo::Envelope)
+    ReceiveEnvelope();
+  else if (info.last)
+    ReceiveImages();
+  else
+    images_.ReceivePart(*endpoint_, info.size, context_->allocator());
+  return true;
 }
 
 void VeskSession::ReceiveEnvelope() {
@@ -181,9 +187,11 @@ void VeskSession::HandleEvent(const Message::Event& event, uint32_t device_id) {
       reading.timestamp = correction_.Apply(reading.timestamp);
       return event_.Raise(eVeskEventType_IMU, device_id, reading);
     }
-    case Message::Event::FiducialUpdate:
-      return event_.Raise(eVeskEventType_FiducialPose, device_id,
-                          VeskCProtobuf::FiducialUpdateToEvent(event.fiducial_update()));
+    case Message::Event::FiducialUpdate: {
+      VESK_FIDUCIAL_POSE_EVENT marker = VeskCProtobuf::FiducialUpdateToEvent(event.fiducial_update());
+      marker.timestamp = correction_.Apply(marker.timestamp);
+      return event_.Raise(eVeskEventType_FiducialPose, device_id, marker);
+    }
     default:
       return;
   }

@@ -65,7 +65,8 @@ class VeskSession {
   void KeepAlive();
   void RaiseConnectionLost();
 
-  void Receive(TimePoint deadline);
+  /// Handles the next message; false when none came in time.
+  bool Receive(TimePoint deadline);
   void ReceiveEnvelope();
   void ReceiveImages();
   void HandleResponse(const Message::Response& response, uint32_t device_id);

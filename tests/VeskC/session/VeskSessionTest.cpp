@@ -173,7 +173,7 @@ TEST_F(LoggedIn, GetsImagesOnlyWhenItWantsThem) {
   service.Say(R"(kind: Event event { type: Device devices { } })");
   ImageMessage().Send(service);
   std::this_thread::sleep_for(std::chrono::milliseconds(2100));
-  EXPECT_EQ(client.Poll(), "event 265 @1");
+  EXPECT_EQ(client.Poll(0), "event 265 @1") << "all of its parts wait";
   EXPECT_THAT(service.Hear(), HasSubstr("type: Ping")) << "one for all the seconds";
   EXPECT_THAT(service.Hear(), HasSubstr("type: Device"));
   EXPECT_THAT(service.Hear(), HasSubstr("policy: 2 policy_set: 0 policy_clear: 0"));

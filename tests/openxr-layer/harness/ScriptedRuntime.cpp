@@ -125,7 +125,7 @@ XrResult xrDestroySpace(XrSpace space) {
   return XR_SUCCESS;
 }
 
-/// In the LOCAL space.
+/// In the room.
 bool PoseOf(const ScriptedRuntime::Space& space, int64_t steady, Pose& pose) {
   if (space.isAction) {
     const auto* const controller = ControllerOf(space.hand);
@@ -134,7 +134,7 @@ bool PoseOf(const ScriptedRuntime::Space& space, int64_t steady, Pose& pose) {
   } else if (space.type == XR_REFERENCE_SPACE_TYPE_VIEW) {
     pose = scene::Head(steady) * space.pose;
   } else {
-    pose = (space.type == XR_REFERENCE_SPACE_TYPE_STAGE ? scene::kStage : Pose{}) * space.pose;
+    pose = (space.type == XR_REFERENCE_SPACE_TYPE_STAGE ? scene::kStage : Runtime().local) * space.pose;
   }
   return true;
 }
@@ -281,21 +281,22 @@ struct Guarded<function, name> {
   }
 };
 
-#define FUNCTIONS(_)                                                                                        \
-  _(xrCreateInstance)                                                                                       \
-  _(xrDestroyInstance)                                                                                      \
-  _(xrGetInstanceProperties)                                                                                \
-  _(xrEnumerateInstanceExtensionProperties)                                                                 \
-  _(xrPollEvent)                                                                                            \
-  _(xrGetSystem)                                                                                            \
-  _(xrGetSystemProperties)                                                                                  \
-  _(xrCreateSession) _(xrDestroySession) _(xrCreateReferenceSpace) _(xrCreateActionSpace) _(xrDestroySpace) \
-      _(xrLocateSpace) _(xrEndFrame) _(xrStringToPath) _(xrPathToString) _(xrCreateActionSet)               \
-          _(xrDestroyActionSet) _(xrCreateAction) _(xrDestroyAction) _(xrSuggestInteractionProfileBindings) \
-              _(xrAttachSessionActionSets) _(xrGetCurrentInteractionProfile) _(xrGetActionStateBoolean)     \
-                  _(xrGetActionStateFloat) _(xrGetActionStatePose) _(xrSyncActions)                         \
-                      _(xrEnumerateBoundSourcesForAction) _(xrGetInputSourceLocalizedName)                  \
-                          _(xrApplyHapticFeedback) _(xrStopHapticFeedback) _(xrSubmitDebugUtilsMessageEXT)  \
+#define FUNCTIONS(_)                                                                                       \
+  _(xrCreateInstance)                                                                                      \
+  _(xrDestroyInstance)                                                                                     \
+  _(xrGetInstanceProperties)                                                                               \
+  _(xrEnumerateInstanceExtensionProperties)                                                                \
+  _(xrPollEvent)                                                                                           \
+  _(xrGetSystem)                                                                                           \
+  _(xrGetSystemProperties)                                                                                 \
+  _(xrCreateSession)                                                                                       \
+  _(xrDestroySession) _(xrCreateReferenceSpace) _(xrCreateActionSpace) _(xrDestroySpace) _(xrLocateSpace)  \
+      _(xrEndFrame) _(xrStringToPath) _(xrPathToString) _(xrCreateActionSet) _(xrDestroyActionSet)         \
+          _(xrCreateAction) _(xrDestroyAction) _(xrSuggestInteractionProfileBindings)                      \
+              _(xrAttachSessionActionSets) _(xrGetCurrentInteractionProfile) _(xrGetActionStateBoolean)    \
+                  _(xrGetActionStateFloat) _(xrGetActionStatePose) _(xrSyncActions)                        \
+                      _(xrEnumerateBoundSourcesForAction) _(xrGetInputSourceLocalizedName)                 \
+                          _(xrApplyHapticFeedback) _(xrStopHapticFeedback) _(xrSubmitDebugUtilsMessageEXT) \
                               _(xrSetDebugUtilsObjectNameEXT) _(xrConvertTimespecTimeToTimeKHR)
 
 #define NAME(function) constexpr char k_##function[] = #function;
@@ -320,6 +321,7 @@ void ScriptedRuntime::Restart() {
   controllers = {{"/user/hand/left", {}}, {"/user/hand/right", {}}};
   messages.clear();
   isFocused = true;
+  local = {};
   failures.clear();
   events.clear();
 }

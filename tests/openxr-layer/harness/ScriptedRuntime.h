@@ -51,6 +51,7 @@ struct ScriptedRuntime {
   std::map<std::string, Controller> controllers;  ///< by hand
   std::vector<std::string> messages;              ///< that the debug messengers got
   bool isFocused = true;
+  scene::Pose local;  ///< where the LOCAL space is, since the user recentred it
 
   std::map<std::string, XrResult> failures;
   std::vector<std::string> paths;
