@@ -20,6 +20,8 @@ class PhaseDuration {
         metric_(*metrics.addMetric<qm::ValueMetric<int64_t>>("duration::" + phase)) {
     metric_.enable();
   }
+  /// The next model may have fewer phases.
+  ~PhaseDuration() { counter_ = 0; }
 
   void reportSince(Clock::time_point start) {
     const int64_t duration = std::chrono::nanoseconds(Clock::now() - start).count();

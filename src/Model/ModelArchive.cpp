@@ -13,7 +13,7 @@ namespace vesk {
 ModelArchive ModelArchive::create(std::shared_ptr<const VeskResourceLoader> loader, std::string name,
                                   bool allTrackingModes) {
   try {
-    const auto manifest = parseManifest(readResourceBytes(*loader, "metadata/model-info.json"));
+    const auto manifest = parseManifest(readResourceBytes(*loader, kManifestFile));
     return {std::move(loader), manifest, std::move(name), allTrackingModes};
   } catch (const std::exception& error) {
     VESK_LOG_WARN(console, "{}", error.what());

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "Model/Manifest.h"
+#include "Model/ModelResource.h"
 
 namespace vesk {
 namespace {
@@ -24,6 +25,13 @@ int32_t numberOf(const std::string& name) {
   }
 }
 
+std::filesystem::file_time_type timeOf(const VeskResourceLoader& archive) {
+  const auto manifest = archive.FindResource(kManifestFile);
+  std::error_code error;  // an archive may also lie in memory
+  return manifest ? std::filesystem::last_write_time(manifest->container_path, error)
+                  : std::filesystem::file_time_type();
+}
+
 ModelInfo::ImageResolution readResolution(const rapidjson::Value& model) {
   const auto member = model.FindMember("image_resolution");
   if (member == model.MemberEnd() || !member->value.IsArray() || member->value.Size() < 2) return {};
@@ -38,6 +46,7 @@ ModelInfo::ImageResolution readResolution(const rapidjson::Value& model) {
 ModelInfo::ModelInfo(std::shared_ptr<const VeskResourceLoader> loader, const rapidjson::Value& model,
                      std::string name)
     : name_(std::move(name)),
+      time_(timeOf(*loader)),
       modelNumber_(numberOf(name_)),
       id_(*readText(model, "id")),
       cameraCount_(readInteger(model, "camera_count").value_or(2)),
@@ -55,8 +64,10 @@ ModelInfo::ModelInfo(std::shared_ptr<const VeskResourceLoader> loader, const rap
 
 ModelInfo::ModelInfo(std::string name, int32_t modelNumber, std::string id, int32_t cameraCount,
                      ImageResolution imageResolution, std::string calibrationFormat, bool frameSubtraction,
-                     std::vector<std::string> features, bool usesDsp, std::optional<int32_t> threadCount)
+                     std::vector<std::string> features, bool usesDsp, std::optional<int32_t> threadCount,
+                     std::filesystem::file_time_type time)
     : name_(std::move(name)),
+      time_(time),
       modelNumber_(modelNumber),
       id_(std::move(id)),
       cameraCount_(cameraCount),

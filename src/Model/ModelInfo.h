@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <filesystem>
 #include <memory>
 #include <optional>
 #include <string>
@@ -31,10 +32,13 @@ class ModelInfo {
   /// A model without stages.
   ModelInfo(std::string name, int32_t modelNumber, std::string id, int32_t cameraCount,
             ImageResolution imageResolution, std::string calibrationFormat, bool frameSubtraction,
-            std::vector<std::string> features, bool usesDsp, std::optional<int32_t> threadCount);
+            std::vector<std::string> features, bool usesDsp, std::optional<int32_t> threadCount,
+            std::filesystem::file_time_type time = {});
 
   /// The archive's name, which all its models share.
   const std::string& getName() const { return name_; }
+  /// When the archive's file was written, by which a model differs from one that it has replaced.
+  std::filesystem::file_time_type getTime() const { return time_; }
   /// The number in the archive's name, -1 if there is none. Higher is newer.
   int32_t getModelNumber() const { return modelNumber_; }
   const std::string& getId() const { return id_; }
@@ -57,6 +61,7 @@ class ModelInfo {
 
  private:
   std::string name_;
+  std::filesystem::file_time_type time_{};
   int32_t modelNumber_ = -1;
   std::string id_;
   int32_t cameraCount_ = 2;

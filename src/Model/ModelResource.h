@@ -11,6 +11,8 @@
 /// The files inside model archives.
 namespace vesk {
 
+constexpr char kManifestFile[] = "metadata/model-info.json";
+
 /// A loader for one archive, still without any. It looks for bundles where models are installed.
 std::shared_ptr<VeskResourceLoader> createModelResourceLoader(const IResourceManager& resources);
 

@@ -22,7 +22,7 @@ ModelQuery queryFor(CaptureDevice& device, TrackingMode mode) {
 }
 
 bool isSameModel(const ModelInfo& a, const ModelInfo& b) {
-  return a.getName() == b.getName() && a.getId() == b.getId();
+  return a.getName() == b.getName() && a.getId() == b.getId() && a.getTime() == b.getTime();
 }
 
 /// Multi-model mode gives each model the frames as they come.

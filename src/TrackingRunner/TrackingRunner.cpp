@@ -175,6 +175,12 @@ bool TrackingRunner::setModel(const std::string& name) {
   if (state_->isMultiModel()) return false;
   VESK_LOG_INFO(console, "Setting capture device {} model preference to {}", state_->deviceIds().front(),
                 name);
+  try {
+    if (!name.empty()) state_->resources->createSpecificModelManager(name);
+  } catch (const std::exception& error) {
+    VESK_LOG_ERROR(console, "{}", error.what());
+    return false;
+  }
   {
     const std::lock_guard lock(state_->mutex);
     state_->specific_model_path = name;

@@ -160,7 +160,8 @@ class TrackingRunner {
   void setClassifierThresholds(double init, double kill);
   ModelScores getModelScores() const;
 
-  /// Prefers that model from now on. False in multi-model mode.
+  /// Runs only models of that archive from now on, or of any when the name is empty. False in multi-model
+  /// mode, and when it can't be read.
   bool setModel(const std::string& name);
   std::vector<std::string> getRequestedHints() const;
   std::vector<std::string> getActiveHints() const;

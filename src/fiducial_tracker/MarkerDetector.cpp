@@ -173,10 +173,9 @@ cv::Rect makeRoi(const cv::Point2d& centre, const cv::Size& image, float scale) 
   return {std::clamp(x, 0, image.width - width), std::clamp(y, 0, image.height - height), width, height};
 }
 
-MarkerDetector::MarkerDetector(const Value& settings, bool fullResolution)
+MarkerDetector::MarkerDetector(const Value& settings)
     : size_(checkedSize(settings.getOr("size", 0.0))),
       sizeOverrides_(sizeOverrides(settings)),
-      fullResolution_(fullResolution),
       errorFilteringDepth_(limited(settings, "error_filtering_depth", 0.5f, 0.0f, 1.0f)),
       followMarkers_(settings.getOr("roi_optimisation", false)),
       roiScale_(limited(settings, "roi_scale", 0.2f, 0.0f, 1.0f)),
@@ -212,7 +211,7 @@ MarkerDetector::Detections MarkerDetector::search(const cv::Mat& image) const {
 std::vector<Data> MarkerDetector::detect(const cv::Mat& image, const KbRad4Camera& camera) {
   const cv::Rect whole({}, image.size());
   const cv::Rect region = roi_ ? *roi_ & whole : whole;
-  const Pinhole pinhole(camera.intrinsics, fullResolution_ ? 2 : 1);
+  const Pinhole pinhole(camera.intrinsics, camera.height > 0 ? image.rows / camera.height : 1);
   const cv::Vec4d distortion(camera.intrinsics.k[0], camera.intrinsics.k[1], camera.intrinsics.k[2],
                              camera.intrinsics.k[3]);
 

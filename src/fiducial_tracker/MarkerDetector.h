@@ -23,11 +23,11 @@ cv::Rect makeRoi(const cv::Point2d& centre, const cv::Size& image, float scale);
 /// thread.
 class MarkerDetector {
  public:
-  /// Throws when "size" or the family is missing or unknown. With `fullResolution`, images have twice the
-  /// calibration's width and height.
-  MarkerDetector(const vesk::Value& settings, bool fullResolution);
+  /// Throws when "size" or the family is missing or unknown.
+  explicit MarkerDetector(const vesk::Value& settings);
 
-  /// The markers of an image of that camera, without a timestamp.
+  /// The markers of an image of that camera, without a timestamp. The image may be larger than the one that
+  /// the calibration is for.
   std::vector<Data> detect(const cv::Mat& image, const KbRad4Camera& camera);
 
  private:
@@ -37,7 +37,6 @@ class MarkerDetector {
 
   const double size_;  ///< of a marker's edge, metres
   const std::unordered_map<int32_t, float> sizeOverrides_;
-  const bool fullResolution_;
   const float errorFilteringDepth_;
   const bool followMarkers_;
   const float roiScale_;

@@ -35,8 +35,7 @@ Tracker::Tracker(int32_t deviceId, Callback callback) : deviceId_(deviceId), cal
   if (!own) throw std::runtime_error("Fiducial tracker constructor: No config data");
 
   frequency_ = std::max(1, own->getOr("frequency", 1));
-  const auto& full = vesk::settings::kFullResFiducials;
-  detector_ = std::make_unique<MarkerDetector>(*own, config.getOr(full.key, full.fallback));
+  detector_ = std::make_unique<MarkerDetector>(*own);
   worker_ = std::thread(&Tracker::run, this);
 }
 

@@ -26,7 +26,7 @@ TEST_F(ModelSelectionTest, TriesTheNextModelWhenOneCannotRun) {
 TEST_F(ModelSelectionTest, StaysIdleWithoutAModelAndTracksOnceThereIsOne) {
   resources->models = {modelNamed("broken")};
   start();
-  runner->setModel("mistyped");  // leaves tracking as it is, however often it is tried
+  EXPECT_FALSE(runner->setModel("mistyped"));
   for (int i = 0; i < 12; ++i) push<ControlMessage<Message::StartTracking>>();
   push<ImagesOnMessage>(true);
   ASSERT_TRUE(diary.has("7 images"));
@@ -58,6 +58,13 @@ TEST_F(ModelSelectionTest, SwitchesWhileFramesGoOn) {
   EXPECT_TRUE(diary.has("7 model"));
   EXPECT_EQ(diary.countOf("model second"), 0);
   EXPECT_TRUE(diary.has("7 hands"));
+
+  // Unless its file has been replaced.
+  resources->models = {ModelInfo("archive", 8, "second", 2, {8, 8, false}, "", false, {}, false, {},
+                                 std::filesystem::file_time_type::clock::now())};
+  push<ReloadMessage>(true);
+  EXPECT_TRUE(diary.has("7 model", 2));
+  EXPECT_EQ(diary.countOf("model second"), 1);
 }
 
 TEST_F(ModelSelectionTest, ThresholdsNeedAModelThatTakesThemOnce) {

@@ -110,8 +110,7 @@ void expectAt(const Data& found, const Eigen::Isometry3d& marker) {
 TEST(MarkerDetector, FindsMarkersWhereTheyAre) {
   for (const KbRad4Camera& camera : cameras()) {
     for (const bool follow : {false, true}) {
-      MarkerDetector detector(Value::Hash{{"size", kSize}, {"roi_optimisation", follow}, {"roi_scale", 0.4}},
-                              false);
+      MarkerDetector detector(Value::Hash{{"size", kSize}, {"roi_optimisation", follow}, {"roi_scale", 0.4}});
       for (const double step : {0.0, 0.01, 0.02, 0.03}) {
         const auto marker = placed({0.08 + step, 0.05 - step, 0.25}, 0.4, 10 * step);
         const auto found = detector.detect(picture(camera, marker), camera);
@@ -119,6 +118,15 @@ TEST(MarkerDetector, FindsMarkersWhereTheyAre) {
         expectAt(found[0], marker);
       }
     }
+
+    KbRad4Camera large = camera;
+    for (float* length : {&large.width, &large.height, &large.intrinsics.fx, &large.intrinsics.fy,
+                          &large.intrinsics.cx, &large.intrinsics.cy})
+      *length *= 2;
+    const auto marker = placed({0.08, 0.05, 0.25}, 0.4, 0);
+    const auto found = MarkerDetector(Value::Hash{{"size", kSize}}).detect(picture(large, marker), camera);
+    ASSERT_THAT(found, SizeIs(1));
+    expectAt(found[0], marker);
   }
 }
 
@@ -130,13 +138,12 @@ TEST(MarkerDetector, LooksWhereItFoundOne) {
   const KbRad4Camera camera = cameras()[0];
   const cv::Mat left = picture(camera, placed({-0.1, 0, 0.3}, 0, 0));
   const cv::Mat right = picture(camera, placed({0.1, 0, 0.3}, 0, 0));
-  MarkerDetector detector(Value::Hash{{"size", kSize}, {"roi_optimisation", true}, {"roi_scale", 0.3}},
-                          false);
+  MarkerDetector detector(Value::Hash{{"size", kSize}, {"roi_optimisation", true}, {"roi_scale", 0.3}});
   EXPECT_THAT(detector.detect(left, camera), SizeIs(1));
   EXPECT_THAT(detector.detect(right, camera), IsEmpty());
   EXPECT_THAT(detector.detect(right, camera), SizeIs(1));
 
-  MarkerDetector nowhere(Value::Hash{{"size", kSize}, {"roi_optimisation", true}, {"roi_scale", 0}}, false);
+  MarkerDetector nowhere(Value::Hash{{"size", kSize}, {"roi_optimisation", true}, {"roi_scale", 0}});
   EXPECT_THAT(nowhere.detect(left, camera), SizeIs(1));
   EXPECT_THAT(nowhere.detect(left, camera), IsEmpty());
 }

@@ -70,6 +70,7 @@ std::string RigCalibration() {
   for (const auto& [name, x] : {std::pair("cam_ir_left", 0.0f), std::pair("cam_ir_right", -kBaseline)}) {
     intrinsics.push_back(Hash{{"name", name},
                               {"type", "simulated"},
+                              {"distortionModel", "GRID_INVERSE"},
                               {"resolutionPixels", Array{640, 480}},
                               {"focalLengthPixels", Array{focal_length, focal_length}},
                               {"principalPointPixels", Array{319.5, 239.5}},

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <iterator>
 #include <stdexcept>
+#include <utility>
 
 #include "Calibration/CalibrationFactory.h"
 #include "Calibration/FlatCalibration.h"
@@ -36,11 +37,12 @@ std::shared_ptr<Calibration> load_flat_calibration(const FakeDeviceSettings& set
   return std::make_shared<FlatCalibration>(std::move(numbers), "vesk");
 }
 
-std::shared_ptr<Calibration> load_json_calibration(const FakeDeviceSettings& settings, int image_width) {
+std::shared_ptr<Calibration> load_json_calibration(const FakeDeviceSettings& settings,
+                                                   const ImageResolution& image) {
   const auto file = ResourceManager::Get().OpenStream(settings.calibration, settings.location);
   Value json;
   ReadJson(*file, json);
-  auto calibration = calib_from_json(json, image_width, settings.characteristics.frameHeight);
+  auto calibration = calib_from_json(json, static_cast<int>(image.width), static_cast<int>(image.height));
   if (!calibration) {
     VESK_LOG_ERROR(console, "Failed loading file: {} unknown calibation format", settings.calibration);
     throw std::runtime_error("FakeCapture Unsupported json calibration");
@@ -48,21 +50,23 @@ std::shared_ptr<Calibration> load_json_calibration(const FakeDeviceSettings& set
   return calibration;
 }
 
-std::shared_ptr<Calibration> load_calibration(const FakeDeviceSettings& settings, int image_width) {
+std::shared_ptr<Calibration> load_calibration(const FakeDeviceSettings& settings,
+                                              const ImageResolution& image) {
   const std::filesystem::path extension = std::filesystem::path(settings.calibration).extension();
   if (extension == ".txt") return load_flat_calibration(settings);
-  if (extension == ".json") return load_json_calibration(settings, image_width);
+  if (extension == ".json") return load_json_calibration(settings, image);
   VESK_LOG_ERROR(console, "Failed loading file: {} unsupported extension", settings.calibration);
   throw std::runtime_error("FakeCapture unsupported calibration extension");
 }
 
-/// Some cameras write the state of their illumination into the last row of the upper image.
+/// Some cameras write the state of their illumination into the last row of the upper image. Images of another
+/// size have lost it.
 bool is_illuminated(const cv::Mat& frame, const CaptureDeviceCharacteristics& camera) {
   constexpr std::array kWritingCameras = {usb::kTq880Product, usb::kVesk2Product, usb::kDravikRig2Product,
                                           usb::kMVistaProduct};
   const int row = camera.frameHeight - 1;
   if (std::count(kWritingCameras.begin(), kWritingCameras.end(), camera.product_id) == 0) return true;
-  if (row < 0 || row >= frame.rows || frame.cols < 8) return true;
+  if (row < 0 || frame.rows / camera.imageCount != camera.frameHeight || frame.cols < 8) return true;
   return qm::ReadBigEndian<uint32_t>(frame.ptr(row) + 4) != 0;
 }
 
@@ -73,27 +77,29 @@ LoadedRecording LoadRawRecording(const FakeDeviceSettings& settings) {
   if (camera.imageCount < 1 || camera.imageCount > 255)
     throw std::runtime_error("FakeCapture needs cameras with 1 to 255 images in a frame");
   if (!(camera.fps > 0)) throw std::runtime_error("FakeCapture needs a frame rate");
-  const int image_width = camera.frameWidth / camera.imageCount;
 
   LoadedRecording recording;
-  recording.calibration = load_calibration(settings, image_width);
   recording.fps = camera.fps;
   recording.image_count = static_cast<uint8_t>(camera.imageCount);
-  recording.frame_size = {uint64_t(image_width), uint64_t(camera.frameHeight) * camera.imageCount};
-  if (!settings.load_video) return recording;
+  ImageResolution image{uint64_t(camera.frameWidth / camera.imageCount), uint64_t(camera.frameHeight)};
 
-  VESK_LOG_INFO(console, "Loading video capture stream from {}", settings.video);
-  const auto file = ResourceManager::Get().OpenStream(settings.video, settings.location);
-  const qm::BinFileHeader header = qm::readBinHeader(*file);
-  const uint64_t rows = uint64_t{camera.transpose ? header.columns : header.rows} * recording.image_count;
-  const uint64_t columns = camera.transpose ? header.rows : header.columns;
-  const uint32_t frame_count = header.image_count / recording.image_count;
-  qm::CheckPlaybackLimits(frame_count, rows, columns);
+  std::unique_ptr<std::istream> file;
+  uint32_t frame_count = 0;
+  if (settings.load_video) {
+    VESK_LOG_INFO(console, "Loading video capture stream from {}", settings.video);
+    file = ResourceManager::Get().OpenStream(settings.video, settings.location);
+    const qm::BinFileHeader header = qm::readBinHeader(*file);
+    image = {header.columns, header.rows};  // not always what the camera has by itself
+    if (camera.transpose) std::swap(image.width, image.height);
+    frame_count = header.image_count / recording.image_count;
+    qm::CheckPlaybackLimits(frame_count, image.height * recording.image_count, image.width);
+  }
+  recording.calibration = load_calibration(settings, image);
+  recording.frame_size = {image.width, image.height * recording.image_count};
 
-  recording.frame_size = {columns, rows};
   for (uint32_t i = 0; i < frame_count; ++i) {
     LoadedRecording::Frame frame;
-    frame.image.create(static_cast<int>(rows), static_cast<int>(columns), CV_8UC1);
+    frame.image.create(static_cast<int>(recording.frame_size.height), static_cast<int>(image.width), CV_8UC1);
     qm::readExact(*file, frame.image.data, frame.image.total());
     frame.illuminated = is_illuminated(frame.image, camera);
     frame.interval = std::chrono::duration<double>(1 / camera.fps);

@@ -49,7 +49,9 @@ TEST_F(PlaybackTest, ShowsTheRecordingAgainAndAgain) {
 
     device.open();
     EXPECT_EQ(device.get_image_size(), (ImageResolution{48, 32}));
-    EXPECT_EQ(device.get_calibration_type(), "kbrad4");
+    const auto calibration = std::dynamic_pointer_cast<const qm::KbRad4>(device.get_calibration());
+    ASSERT_TRUE(calibration);
+    EXPECT_EQ(calibration->cameras().at(1).width, 48);
     std::vector<cv::Mat> first_round;
     for (int i = 0; i < 8; ++i) {
       if (i == 2) {  // closing changes nothing but that there are no frames meanwhile
@@ -156,8 +158,7 @@ TEST_F(PlaybackTest, ReadsTheIlluminationOutOfTheImages) {
 
 TEST_F(PlaybackTest, MovesTheCamerasAsRecorded) {
   RecordingHeader header = MakeHeader();
-  std::string rig = camwright::simulation::RigCalibration();
-  rig.insert(rig.find('{', 1) + 1, R"("distortionModel": "GRID_INVERSE",)");
+  const std::string rig = camwright::simulation::RigCalibration();
   RecordedFrame frame = MakeFrame(header, 1);
   // Row by row: turned by a quarter about z, then moved by (1, 2, 3).
   const RecordedFrame::Transform moved{0, -1, 0, 1, 1, 0, 0, 2, 0, 0, 1, 3, 0, 0, 0, 1};
