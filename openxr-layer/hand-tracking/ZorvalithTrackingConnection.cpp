@@ -231,9 +231,9 @@ void ZorvalithTrackingConnection::TrackingFrameReceived(uint32_t deviceId, const
 
 void ZorvalithTrackingConnection::TrackingModeChanged(uint32_t deviceId,
                                                       const VESK_TRACKING_MODE_EVENT& event) {
-  const bool isHeadMounted = event.current_tracking_mode == eVeskTrackingMode_HMD;
-  if (!isHeadMounted) LAYER_LOG_INFO("Device is not currently in HMD mode, setting to HMD");
-  if (const Device device = FindDevice(deviceId)) device->TrackingModeChanged(isHeadMounted);
+  if (event.current_tracking_mode == eVeskTrackingMode_HMD) return;
+  LAYER_LOG_INFO("Device is not currently in HMD mode, setting to HMD");
+  if (const Device device = FindDevice(deviceId)) device->SetHeadMountedMode();
 }
 
 void ZorvalithTrackingConnection::DeviceTransformChanged(uint32_t deviceId) {

@@ -141,9 +141,7 @@ std::optional<Pose> ZorvalithTrackingDevice::GetPose() const {
   return Pose{Eigen::Quaternionf(rotation).normalized(), transform.topRightCorner<3, 1>()};
 }
 
-void ZorvalithTrackingDevice::TrackingModeChanged(bool isHeadMounted) {
-  isHeadMounted_ = isHeadMounted;
-  if (isHeadMounted) return;
+void ZorvalithTrackingDevice::SetHeadMountedMode() {
   if (const auto connection = connection_.lock())
     Client().SetTrackingModeEx(connection->handle(), device_, eVeskTrackingMode_HMD);
 }
@@ -171,7 +169,6 @@ void ZorvalithTrackingDevice::SetTrackingHints(const std::vector<std::string>& h
 }
 
 void ZorvalithTrackingDevice::AddFrame(const TrackingFramePtr& frame, XrDuration age) {
-  if (!isHeadMounted_) return;
   const auto smooth = [](XrDuration old, XrDuration measured) {
     constexpr double kKept = 0.95f;
     return static_cast<XrDuration>(old * kKept + measured * (1 - kKept));

@@ -46,9 +46,7 @@ class ZorvalithTrackingDevice {
   uint32_t transformGeneration() const { return transformGeneration_; }
   void TransformChanged() { ++transformGeneration_; }
 
-  /// Asks for the headset's mode where the device is in another one, and lets no frames in until then: their
-  /// hands are elsewhere.
-  void TrackingModeChanged(bool isHeadMounted);
+  void SetHeadMountedMode();
   /// Tells the service, unless these hints are the last ones. One thread at a time.
   void SetTrackingHints(const std::vector<std::string>& hints);
 
@@ -79,7 +77,6 @@ class ZorvalithTrackingDevice {
   mutable std::shared_mutex mutex_;
   Frames left_;                                         // guarded by mutex_, in the order of time
   Frames right_;                                        // guarded by mutex_, in the order of time
-  bool isHeadMounted_ = true;                           // of the message thread
   XrTime lastFrameTime_ = 0;                            // of the message thread
   std::atomic<XrDuration> frameInterval_ = 11'111'111;  // smoothed, at first that of 90 frames a second
   std::atomic<XrDuration> latency_ = 0;                 // smoothed

@@ -85,7 +85,7 @@ void FillEvent(eVeskEventType type, uint32_t id, VESK_CONNECTION_MESSAGE& messag
     record.failure = {0, {nullptr, id}, eVeskDeviceStatus_UnknownFailure};
     message.event = &record.failure;
   } else if (type == eVeskEventType_TrackingMode) {
-    record.mode = {0, script.modes[script.devices.at(id - 1).serial]};
+    record.mode = {0, eVeskTrackingMode_Desktop};
     message.event = &record.mode;
   } else if (type == eVeskEventType_DeviceStatusChange) {
     record.status = {Reference(id), eVeskDeviceStatus_Streaming, eVeskDeviceStatus_Smudged};
@@ -201,12 +201,10 @@ eVeskRS VeskGetTrackingModeEx(VESK_CONNECTION, VESK_DEVICE device) {
   return eVeskRS_Success;
 }
 
-eVeskRS VeskSetTrackingModeEx(VESK_CONNECTION connection, VESK_DEVICE device, eVeskTrackingMode mode) {
-  {
-    const std::lock_guard lock(script.mutex);
-    script.modes[From(device)->serial] = mode;
-  }
-  return VeskGetTrackingModeEx(connection, device);
+eVeskRS VeskSetTrackingModeEx(VESK_CONNECTION, VESK_DEVICE device, eVeskTrackingMode mode) {
+  const std::lock_guard lock(script.mutex);
+  script.modes[From(device)->serial] = mode;
+  return eVeskRS_Success;
 }
 
 eVeskRS VeskSetDeviceHints(VESK_CONNECTION, VESK_DEVICE device, const char* const* hints) {

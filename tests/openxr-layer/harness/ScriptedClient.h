@@ -54,7 +54,7 @@ struct ClientScript {
   std::map<std::string, std::vector<std::string>> hints;  ///< by serial number
   int openConnections = 0;
   int openDevices = 0;
-  std::map<std::string, eVeskTrackingMode> modes;  ///< by serial number; the desktop's, until somebody asks
+  std::map<std::string, eVeskTrackingMode> modes;
 
   std::atomic<int64_t> frames = 0;        ///< that were polled
   std::atomic<int64_t> handlingTime = 0;  ///< from one poll to the next, all frames together, in nanoseconds
