@@ -338,6 +338,7 @@ XrResult xrStopHapticFeedback(XrSession, const XrHapticActionInfo* info) {
 XrResult xrSubmitDebugUtilsMessageEXT(XrInstance, XrDebugUtilsMessageSeverityFlagsEXT,
                                       XrDebugUtilsMessageTypeFlagsEXT,
                                       const XrDebugUtilsMessengerCallbackDataEXT* data) {
+  if (!data->messageId || !data->functionName || !data->message) return XR_ERROR_VALIDATION_FAILURE;
   Runtime().messages.push_back(std::string(data->functionName) + ": " + data->message);
   return XR_SUCCESS;
 }
