@@ -5,7 +5,6 @@
 #include <chrono>
 #include <mutex>
 #include <system_error>
-#include <thread>
 #include <utility>
 
 #include "log/Log.h"
@@ -61,10 +60,7 @@ std::vector<asio::ip::address> HostLookup::Addresses() {
     state_->next = Clock::now() + kPause;
     try {
       platform::KeepModuleLoaded();
-      std::thread([state = state_] {
-        platform::SetThreadName("VeskHostLookup");
-        state->Look();
-      }).detach();
+      platform::Thread("vesk host", [state = state_] { state->Look(); }).detach();
       state_->looking = true;
     } catch (const std::system_error&) {  // no thread now, perhaps next time
     }
