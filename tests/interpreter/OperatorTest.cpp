@@ -34,7 +34,7 @@ TEST(Operators, ComputeWhatTheReferenceComputes) {
 }
 
 TEST(Operators, AgreeWithRecordedAnswers) {
-  std::ifstream recorded(VESK_TEST_DATA "/Recorded.txt");
+  std::ifstream recorded(VESK_RECORDED_ANSWERS);
   int count = 0;
   for (std::string line; std::getline(recorded, line); ++count) {
     const std::string name = line.substr(0, line.find(':'));

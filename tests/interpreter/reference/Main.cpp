@@ -17,8 +17,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr const char* kRecorded = VESK_TEST_DATA "/Recorded.txt";
-
 void writeBytes(const fs::path& path, const std::vector<uint8_t>& bytes) {
   std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
 }
@@ -82,7 +80,7 @@ int record(const fs::path& folder, const std::string& name, unsigned first, unsi
   constexpr size_t kMostAnswers = 3;
   constexpr size_t kLongest = 250;
   std::set<std::string> lines;
-  std::ifstream before(kRecorded);
+  std::ifstream before(VESK_RECORDED_ANSWERS);
   for (std::string line; std::getline(before, line);)
     if (name != "all" && line.substr(0, line.find('.')) != name) lines.insert(line);
 
@@ -93,7 +91,7 @@ int record(const fs::path& folder, const std::string& name, unsigned first, unsi
     if (answer.find(' ') == std::string::npos || answer.size() > kLongest) return;
     if (++recorded[title.substr(0, title.rfind('.'))] <= kMostAnswers) lines.insert(title + ": " + answer);
   });
-  std::ofstream after(kRecorded);
+  std::ofstream after(VESK_RECORDED_ANSWERS);
   for (const std::string& line : lines) after << line << '\n';
   return 0;
 }
