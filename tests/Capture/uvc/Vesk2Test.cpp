@@ -178,6 +178,10 @@ TEST_F(Vesk2, MakesImagesLikeThoseOfOlderCameras) {
       const Point2 expected = camera->get_calibration()->RectilinearToPixel(ray, image);
       EXPECT_LT((centre - expected).norm(), 1)
           << centre.transpose() << " instead of " << expected.transpose();
+      for (const Point2& wide : {ray, Point2(2, 0), Point2(-1, 3)}) {
+        const Point2 pixel = camera->get_calibration()->RectilinearToPixel(wide, image);
+        EXPECT_LT((camera->get_calibration()->PixelToRectilinear(pixel, image) - wide).norm(), 1e-3);
+      }
     }
     EXPECT_EQ(camera->get_calibration()->get_baseline(), 64'000);
   }
