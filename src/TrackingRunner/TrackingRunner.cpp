@@ -1,6 +1,5 @@
 #include "TrackingRunner/TrackingRunner.h"
 
-#include <Eigen/LU>
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -141,7 +140,7 @@ bool TrackingRunner::setDeviceTransform(const Eigen::Matrix4f& transform, Coordi
   const std::optional<Matrix4> to_origin = calibration->get_transform_to(origin);
   if (!to_origin)
     throw std::runtime_error("Cannot set device transform: no conversion from specified origin");
-  return device_->set_device_transform(transform * Eigen::Matrix4f(*to_origin).inverse());
+  return device_->set_device_transform(transform * Eigen::Matrix4f(*to_origin));
 }
 
 bool TrackingRunner::unsetDeviceTransform() {
