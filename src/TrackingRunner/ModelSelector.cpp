@@ -190,7 +190,7 @@ void ModelSelector::startSwitch(TrackingMode mode, bool renew) {
   finishSwitch();
   state_.messages.hold();
   try {
-    thread_ = std::thread([=] {
+    thread_ = platform::Thread("model switch", [=] {
       switchModel(mode, renew);
       state_.messages.release();
     });
@@ -198,10 +198,6 @@ void ModelSelector::startSwitch(TrackingMode mode, bool renew) {
     VESK_LOG_ERROR(console, "The model can't be switched: {}", error.what());
     state_.messages.release();
   }
-}
-
-void ModelSelector::finishSwitch() {
-  if (thread_.joinable()) thread_.join();
 }
 
 void ModelSelector::switchModel(TrackingMode mode, bool renew) {

@@ -1,5 +1,6 @@
 #include "TrackingRunner/Fixture.h"
 #include "TrackingRunner/LowPower.h"
+#include "support/WaitUntil.h"
 
 namespace vesk::test {
 namespace {
@@ -111,8 +112,7 @@ TEST_F(TrackingRunnerTest, RecordsWithAndWithoutTracking) {
   settings.frame_count = 3;
   for (int i = 0; i < 2; ++i) {
     runner->startRecording(settings, false);
-    for (int waits = 0; runner->isRecording() && waits < 1000; ++waits) std::this_thread::sleep_for(10ms);
-    EXPECT_FALSE(runner->isRecording());
+    EXPECT_TRUE(waitUntil([this] { return !runner->isRecording(); }));
   }
 }
 

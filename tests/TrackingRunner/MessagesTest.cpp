@@ -1,4 +1,5 @@
 #include "TrackingRunner/Fixture.h"
+#include "support/WaitUntil.h"
 
 namespace vesk::test {
 namespace {
@@ -108,7 +109,7 @@ TEST_F(TrackingRunnerTest, ReportsMarkersWhileTheyAreTracked) {
   EXPECT_FALSE(isReported());
   push<FiducialTrackerStateMessage>(true);
   track();  // Frames go on while the tracker gets ready.
-  while (!isReported()) std::this_thread::sleep_for(20ms);
+  EXPECT_TRUE(waitUntil(isReported));
   push<FiducialTrackerStateMessage>(false);
   EXPECT_FALSE(isReported());
 }

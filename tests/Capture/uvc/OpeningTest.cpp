@@ -8,6 +8,7 @@
 
 #include "Calibration/Calibration.h"
 #include "Cameras.h"
+#include "support/WaitUntil.h"
 
 namespace vesk::uvc {
 namespace {
@@ -251,7 +252,7 @@ TEST_F(Opening, ServesManyThreadsUntilItIsUnplugged) {
         EXPECT_TRUE(camera->get_calibration());
       }
     });
-    while (frames < 5) std::this_thread::yield();
+    EXPECT_TRUE(test::waitUntil([&] { return frames >= 5; }));
     simulated->unplug();
     for (std::thread* thread : {&reader, &controls, &mount}) thread->join();
     EXPECT_FALSE(camera->read());
