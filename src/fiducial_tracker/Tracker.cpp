@@ -36,7 +36,7 @@ Tracker::Tracker(int32_t deviceId, Callback callback) : deviceId_(deviceId), cal
 
   frequency_ = std::max(1, own->getOr("frequency", 1));
   detector_ = std::make_unique<MarkerDetector>(*own);
-  worker_ = std::thread(&Tracker::run, this);
+  worker_ = vesk::platform::Thread("markers", [this] { run(); });
 }
 
 Tracker::~Tracker() {
@@ -73,12 +73,12 @@ void Tracker::detect(const EventIn& event) {
   const ScopedTiming timing("fiducial_tracker", 60);
   const auto& cameras = calibration->cameras();
   std::vector<Data> markers =
-      detector_->detect(event.image, cameras.at(inverted_ && cameras.size() > 1 ? 1 : 0));
+      detector_->detect(event.image, cameras.at(event.inverted && cameras.size() > 1 ? 1 : 0));
   if (markers.empty()) return;
 
   for (Data& marker : markers) marker.timestamp = event.timestamp;
   const ScopedTiming callbackTiming("callback", 60);
-  callback_(std::move(markers));
+  callback_(std::move(markers), event);
 }
 
 }  // namespace qm::fiducial

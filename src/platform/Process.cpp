@@ -22,6 +22,8 @@ std::chrono::nanoseconds read(clockid_t clock) {
 
 }  // namespace
 
+int ProcessId() { return ::getpid(); }
+
 bool SetNiceness(int niceness) { return ::setpriority(PRIO_PROCESS, 0, niceness) == 0; }
 
 bool SetAffinity(int32_t mask) {
