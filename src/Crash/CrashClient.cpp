@@ -18,6 +18,7 @@
 #include <thread>
 #include <vector>
 
+#include "log/Background.h"
 #include "log/Log.h"
 #include "resource_manager/ResourceManager.h"
 
@@ -151,6 +152,7 @@ class CrashClient::Handler {
     char request = 0;
     if (::read(requests_.reader(), &request, 1) != 1 || request == 'q') return;
     VESK_LOG_INFO(console, "Crash dump {} to: {}", request == 'w' ? "written" : "failed writing", directory_);
+    zorvalith::log::finish_writing();
     write(answers_.writer(), "d");
   }
 

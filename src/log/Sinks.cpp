@@ -1,8 +1,11 @@
+#include <poll.h>
 #include <spdlog/sinks/daily_file_sink.h>
 #include <spdlog/sinks/rotating_file_sink.h>
 #include <spdlog/sinks/stdout_color_sinks.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -89,8 +92,28 @@ spdlog::sink_ptr create_file_sink(const std::string& file_name, const Settings& 
   return sink;
 }
 
+/// The standard output. Somebody may hold it without ever reading: a line that isn't taken within a second is
+/// left out, and so are the next ones until there is room again, since the log file must go on.
+class ConsoleSink final : public spdlog::sinks::stdout_color_sink_mt {
+ public:
+  void log(const spdlog::details::log_msg& line) override {
+    pollfd output{STDOUT_FILENO, POLLOUT, 0};
+    if (::poll(&output, 1, missing_ > 0 ? 0 : 1000) == 0) {
+      ++missing_;
+      return;
+    }
+    if (const uint64_t missing = missing_.exchange(0))
+      ansicolor_stdout_sink::log({line.logger_name, spdlog::level::warn,
+                                  fmt::format("{} lines are missing here: nobody read them", missing)});
+    ansicolor_stdout_sink::log(line);
+  }
+
+ private:
+  std::atomic<uint64_t> missing_ = 0;
+};
+
 spdlog::sink_ptr create_console_sink(const std::string& pattern) {
-  auto sink = std::make_shared<spdlog::sinks::stdout_color_sink_mt>();
+  auto sink = std::make_shared<ConsoleSink>();
   sink->set_pattern(pattern);
   return sink;
 }

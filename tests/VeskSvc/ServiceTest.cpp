@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include "RunningService.h"
 #include "VeskC/VeskC.h"
@@ -44,6 +45,21 @@ TEST(ServiceTest, ShowsHandsUntilItIsToldToEnd) {
     const int signal = i == 0 ? SIGKILL : SIGINT;
     EXPECT_EQ(service.stop(signal), i == 0 ? SIGKILL : 0);
   }
+}
+
+TEST(ServiceTest, NeedsNobodyWhoReadsItsOutput) {
+  RunningService service;
+  const std::string output = service.folder / "output";
+  ASSERT_EQ(::mkfifo(output.c_str(), 0600), 0);
+  const platform::FileDescriptor holder(::open(output.c_str(), O_RDWR | O_NONBLOCK));
+  while (::write(holder.get(), "\n", 1) > 0) continue;  // until it is full
+
+  service.start();
+  ASSERT_TRUE(seesHand());
+  EXPECT_EQ(service.stop(SIGTERM), 0);
+  std::ostringstream log;
+  log << std::ifstream(service.folder / "tracker_log.txt").rdbuf();
+  EXPECT_THAT(log.str(), HasSubstr("Server Destructed"));
 }
 
 TEST(ServiceTest, ObeysAtOnceWhileItStarts) {
