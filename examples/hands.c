@@ -16,8 +16,8 @@ static void print_hands(const VESK_TRACKING_EVENT* frame) {
   for (i = 0; i < frame->hand_count; ++i) {
     const VESK_HAND* hand = &frame->hands[i];
     const VESK_VECTOR palm = hand->palm.position;
-    printf("  %s palm at x %.0f, y %.0f, z %.0f mm\n", hand->type == eVeskHandType_Left ? "left" : "right",
-           palm.x, palm.y, palm.z);
+    printf("  %s palm at x %d, y %d, z %d mm\n", hand->type == eVeskHandType_Left ? "left" : "right",
+           (int)palm.x, (int)palm.y, (int)palm.z);
   }
   fflush(stdout);
 }
@@ -41,6 +41,8 @@ int main(void) {
       next = VeskGetNow() + 1000000; /* the first frames don't know their rate yet */
     }
     if (message.type == eVeskEventType_ConnectionLost) puts("The tracking service has gone, waiting for it");
+    /* A camera keeps the mode that the last application asked for, which may have been one for headsets. */
+    if (message.type == eVeskEventType_Device) VeskSetTrackingMode(connection, eVeskTrackingMode_Desktop);
     if (message.type == eVeskEventType_Tracking && VeskGetNow() >= next) {
       print_hands((const VESK_TRACKING_EVENT*)message.event);
       next = VeskGetNow() + 1000000;

@@ -6,7 +6,6 @@
 #include "common/Config.h"
 #include "common/Logging.h"
 #include "hand-tracking/ConnectionMetadata.h"
-#include "platform/Thread.h"
 
 namespace Zorvalith::OpenXR {
 namespace {
@@ -123,11 +122,11 @@ void ZorvalithTrackingConnection::EndForever() {
 ZorvalithTrackingConnection::ZorvalithTrackingConnection(const LayerInstance& instance)
     : instance_(instance),
       client_(std::make_shared<ClientConnection>(BuildConnectionMetadata(instance.application))),
-      thread_([this] { ServiceMessageLoop(); }) {}
+      thread_("hand tracking", [this] { ServiceMessageLoop(); }) {}
 
 void ZorvalithTrackingConnection::Stop() {
   running_ = false;
-  if (thread_.joinable()) thread_.join();
+  thread_.join();
   ForgetDevices();
   client_.reset();
 }
@@ -144,7 +143,6 @@ std::shared_ptr<ZorvalithTrackingDevice> ZorvalithTrackingConnection::FindDevice
 }
 
 void ZorvalithTrackingConnection::ServiceMessageLoop() {
-  vesk::platform::SetThreadName("Zorvalith tracking connection");
   while (running_) {
     VESK_CONNECTION_MESSAGE message{};
     const eVeskRS result = Client().PollConnection(client_->handle(), kPollMilliseconds, &message);

@@ -7,12 +7,12 @@
 #include <random>
 #include <shared_mutex>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "common/LayerInstance.h"
 #include "hand-tracking/TrackingTimeFit.h"
 #include "hand-tracking/ZorvalithTrackingDevice.h"
+#include "platform/Thread.h"
 
 namespace Zorvalith::OpenXR {
 
@@ -81,7 +81,7 @@ class ZorvalithTrackingConnection {
   std::mutex hintsMutex_;  ///< held while hints are sent, so that the newest arrive last
 
   std::atomic<bool> running_ = true;
-  std::thread thread_;
+  vesk::platform::Thread thread_;
 };
 
 }  // namespace Zorvalith::OpenXR

@@ -1,7 +1,6 @@
 #include <condition_variable>
 #include <mutex>
 #include <system_error>
-#include <thread>
 #include <utility>
 #include <websocketpp/client.hpp>
 #include <websocketpp/config/asio_no_tls_client.hpp>
@@ -9,6 +8,7 @@
 #include "ControlClient/SocketClient.h"
 #include "config/Settings.h"
 #include "log/Log.h"
+#include "platform/Thread.h"
 #include "resource_manager/ResourceManager.h"
 #include "utility/Json.h"
 
@@ -37,7 +37,7 @@ class WebsocketppClient : public SocketClient {
   void SetBinaryMessageHandler(MessageHandler handler) override { onBinary_ = std::move(handler); }
 
   void Start() override {
-    connectionThread_ = std::thread([this] { keepConnected(); });
+    connectionThread_ = vesk::platform::Thread("control client", [this] { keepConnected(); });
   }
   bool Connect() override;
   bool IsConnected() const override;
@@ -70,8 +70,8 @@ class WebsocketppClient : public SocketClient {
   std::condition_variable stopping_;
 
   Endpoint endpoint_;
-  std::thread networkThread_;
-  std::thread connectionThread_;
+  vesk::platform::Thread networkThread_;
+  vesk::platform::Thread connectionThread_;
 };
 
 WebsocketppClient::WebsocketppClient(std::optional<std::string> ip, std::optional<std::string> port) {
@@ -83,7 +83,7 @@ WebsocketppClient::WebsocketppClient(std::optional<std::string> ip, std::optiona
   endpoint_.clear_error_channels(websocketpp::log::elevel::all);
   endpoint_.init_asio();
   endpoint_.start_perpetual();
-  networkThread_ = std::thread([this] { endpoint_.run(); });
+  networkThread_ = vesk::platform::Thread("control network", [this] { endpoint_.run(); });
 }
 
 WebsocketppClient::~WebsocketppClient() {
@@ -92,7 +92,7 @@ WebsocketppClient::~WebsocketppClient() {
     isStopping_ = true;
   }
   stopping_.notify_all();
-  if (connectionThread_.joinable()) connectionThread_.join();
+  connectionThread_.join();
   endpoint_.stop();
   networkThread_.join();
 }

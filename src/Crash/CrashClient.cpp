@@ -15,11 +15,10 @@
 #include <stdexcept>
 #include <string>
 #include <system_error>
-#include <thread>
-#include <vector>
 
 #include "log/Background.h"
 #include "log/Log.h"
+#include "platform/Thread.h"
 #include "resource_manager/ResourceManager.h"
 
 namespace qm {
@@ -103,13 +102,8 @@ class CrashClient::Handler {
     void* unused[1];
     ::backtrace(unused, 1);  // loads what it needs, for which a crashed process may have no memory
 
-    stack_t stack{};
-    stack.ss_sp = stack_.data();
-    stack.ss_size = stack_.size();
-    ::sigaltstack(&stack, nullptr);
-
     current_ = this;
-    logger_ = std::thread([this] { log(); });
+    logger_ = vesk::platform::Thread("crash log", [this] { log(); });
     struct sigaction action {};
     action.sa_handler = &Handler::onSignal;
     action.sa_flags = SA_ONSTACK;
@@ -121,9 +115,6 @@ class CrashClient::Handler {
     current_ = nullptr;
     write(requests_.writer(), "q");
     logger_.join();
-    stack_t none{};
-    none.ss_flags = SS_DISABLE;
-    ::sigaltstack(&none, nullptr);
   }
 
  private:
@@ -161,9 +152,9 @@ class CrashClient::Handler {
   const std::string directory_;
   std::string path_;
   const Pipe requests_, answers_;
-  std::vector<char> stack_ = std::vector<char>(64 * 1024);
+  const vesk::platform::SignalStack stack_;  // for the thread that starts the service
   std::array<struct sigaction, kSignals.size()> previous_{};
-  std::thread logger_;
+  vesk::platform::Thread logger_;
 };
 
 CrashClient::CrashClient() {

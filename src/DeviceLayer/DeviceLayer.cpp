@@ -72,7 +72,7 @@ DeviceLayer::DeviceLayer(std::vector<std::shared_ptr<CaptureDeviceManager>> mana
   }
 
   OnDeviceChange();
-  worker_ = std::thread([this] {
+  worker_ = platform::Thread("device layer", [this] {
     const auto work = asio::make_work_guard(*queue_);
     queue_->run();
   });

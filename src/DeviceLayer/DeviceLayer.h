@@ -5,12 +5,12 @@
 #include <mutex>
 #include <set>
 #include <string>
-#include <thread>
 
 #include "Capture/CaptureDeviceManager.h"
 #include "Capture/fake/DeviceManager.h"
 #include "Capture/uvc/CaptureDevice.h"
 #include "DeviceLayer/IDeviceLayer.h"
+#include "platform/Thread.h"
 
 namespace asio {
 class io_context;
@@ -80,7 +80,7 @@ class DeviceLayer : public IDeviceLayer {
   /// Queues `HandleDeviceChange`. Managers and devices have it too and may outlive the layer, so it holds the
   /// queue weakly.
   const std::function<void()> change_callback_;
-  std::thread worker_;
+  vesk::platform::Thread worker_;
 };
 
 }  // namespace vesk

@@ -70,10 +70,12 @@ Gen1Monitor::~Gen1Monitor() {
     running_ = false;
   }
   stopped_.notify_all();
-  if (thread_.joinable()) thread_.join();
+  thread_.join();
 }
 
-void Gen1Monitor::start() { thread_ = std::thread(&Gen1Monitor::run, this); }
+void Gen1Monitor::start() {
+  thread_ = vesk::platform::Thread("gen1 monitor", [this] { run(); });
+}
 
 bool Gen1Monitor::pause(std::chrono::milliseconds duration) {
   std::unique_lock lock(mutex_);

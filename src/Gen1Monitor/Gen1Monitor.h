@@ -5,7 +5,8 @@
 #include <functional>
 #include <memory>
 #include <mutex>
-#include <thread>
+
+#include "platform/Thread.h"
 
 namespace vesk::platform {
 class FileDescriptor;
@@ -54,7 +55,7 @@ class Gen1Monitor {
   std::mutex mutex_;
   std::condition_variable stopped_;
   bool running_ = true;  // guarded by mutex_
-  std::thread thread_;
+  vesk::platform::Thread thread_;
 };
 
 }  // namespace qm

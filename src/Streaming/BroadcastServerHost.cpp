@@ -26,7 +26,7 @@ BroadcastServerHost* BroadcastServerHost::Instance() { return current; }
 
 void BroadcastServerHost::Start(const std::string& address, const std::string& port) {
   if (thread_.joinable()) return;
-  thread_ = std::thread([this, address, port] { StartHost(address, port); });
+  thread_ = vesk::platform::Thread("control server", [this, address, port] { StartHost(address, port); });
 }
 
 void BroadcastServerHost::StartHost(const std::string& address, const std::string& port) {

@@ -2,10 +2,10 @@
 
 #include <memory>
 #include <string>
-#include <thread>
 
 #include "Streaming/MessageHandler.h"
 #include "Streaming/Senders.h"
+#include "platform/Thread.h"
 
 namespace vesk {
 
@@ -50,7 +50,7 @@ class BroadcastServerHost {
   void StartHost(const std::string& address, const std::string& port);
 
   const std::shared_ptr<broadcast_server> server_;
-  std::thread thread_;  ///< runs the server from `Start` to `Stop`
+  platform::Thread thread_;  ///< runs the server from `Start` to `Stop`
 };
 
 }  // namespace vesk

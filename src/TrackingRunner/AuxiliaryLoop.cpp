@@ -38,15 +38,11 @@ AuxiliaryLoop::AuxiliaryLoop(RunnerState& state, const Config& config)
 
 void AuxiliaryLoop::start() {
   try {
-    thread_ = std::thread(&AuxiliaryLoop::run, this);
+    thread_ = platform::Thread("auxiliary", [this] { run(); });
   } catch (const std::system_error& error) {
     VESK_LOG_ERROR(console, "The auxiliary thread can't start: {}", error.what());
     failed_ = true;
   }
-}
-
-void AuxiliaryLoop::join() {
-  if (thread_.joinable()) thread_.join();
 }
 
 void AuxiliaryLoop::run() {

@@ -4,11 +4,11 @@
 #include <chrono>
 #include <cstdint>
 #include <optional>
-#include <thread>
 
 #include "DataStructures/ImuCalibration.h"
 #include "TrackingRunner/RunnerState.h"
 #include "config/Config.h"
+#include "platform/Thread.h"
 
 namespace vesk::tracking_runner {
 
@@ -23,7 +23,7 @@ class AuxiliaryLoop {
 
   void start();
   /// Waits until the thread has seen the stop signal.
-  void join();
+  void join() { thread_.join(); }
   bool hasFailed() const { return failed_; }
 
  private:
@@ -57,7 +57,7 @@ class AuxiliaryLoop {
   int64_t last_device_time_ = 0;
 
   std::atomic<bool> failed_ = false;
-  std::thread thread_;
+  platform::Thread thread_;
 };
 
 }  // namespace vesk::tracking_runner

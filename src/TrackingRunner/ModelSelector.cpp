@@ -162,7 +162,7 @@ void ModelSelector::startSwitch(TrackingMode mode, const ThresholdMap& threshold
   finishSwitch();
   state_.messages.hold();
   try {
-    thread_ = std::thread([=] {
+    thread_ = platform::Thread("model switch", [=] {
       switchModel(mode, thresholds);
       state_.messages.release();
     });
@@ -170,10 +170,6 @@ void ModelSelector::startSwitch(TrackingMode mode, const ThresholdMap& threshold
     VESK_LOG_ERROR(console, "The model can't be switched: {}", error.what());
     state_.messages.release();
   }
-}
-
-void ModelSelector::finishSwitch() {
-  if (thread_.joinable()) thread_.join();
 }
 
 void ModelSelector::switchModel(TrackingMode mode, const ThresholdMap& thresholds) {

@@ -3,13 +3,13 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "DataStructures/SelectionAttributes.h"
 #include "Evaluator/IEvaluator.h"
 #include "Model/ModelInfo.h"
 #include "TrackingRunner/RunnerState.h"
+#include "platform/Thread.h"
 
 namespace vesk::tracking_runner {
 
@@ -27,7 +27,7 @@ class ModelSelector {
   bool select(TrackingMode mode, const ThresholdMap& thresholds);
 
   void startSwitch(TrackingMode mode, const ThresholdMap& thresholds);
-  void finishSwitch();
+  void finishSwitch() { thread_.join(); }
 
  private:
   struct Choice {
@@ -47,7 +47,7 @@ class ModelSelector {
 
   RunnerState& state_;
   std::optional<double> own_frame_rate_;  ///< of the device, without hints
-  std::thread thread_;
+  platform::Thread thread_;
 };
 
 /// Loads a model that is to run beside others. Throws when it doesn't exist or can't run on the device.

@@ -12,10 +12,6 @@ TrackingLoop::TrackingLoop(RunnerState& state, const Config& config)
       messages_(state, models_, frames_, markers_),
       auxiliary_(state, config) {}
 
-void TrackingLoop::join() {
-  if (thread_.joinable()) thread_.join();
-}
-
 void TrackingLoop::run() {
   auxiliary_.start();
   const End end = turnUntilEnd();

@@ -9,6 +9,7 @@
 #include "TrackingRunner/MessageApplier.h"
 #include "TrackingRunner/ModelSelector.h"
 #include "TrackingRunner/RunnerState.h"
+#include "platform/Thread.h"
 
 namespace vesk::tracking_runner {
 
@@ -21,9 +22,11 @@ class TrackingLoop {
   TrackingLoop(RunnerState& state, const Config& config);
   ~TrackingLoop() { join(); }
 
-  void start() { thread_ = std::thread(&TrackingLoop::run, this); }
+  void start() {
+    thread_ = platform::Thread("tracking", [this] { run(); });
+  }
   /// Waits until the thread has seen the stop signal.
-  void join();
+  void join() { thread_.join(); }
 
  private:
   enum class End { Wanted, DeviceClosed, Failed };
@@ -42,7 +45,7 @@ class TrackingLoop {
   MessageApplier messages_;
   AuxiliaryLoop auxiliary_;
   Retries retries_;
-  std::thread thread_;
+  platform::Thread thread_;
 };
 
 }  // namespace vesk::tracking_runner

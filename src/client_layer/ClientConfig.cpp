@@ -79,7 +79,7 @@ ClientConfig::ClientConfig(std::filesystem::path path) : path_(std::move(path)) 
     ++changes_;
     save_configuration();
   }
-  saver_ = std::thread([this] { saveInBackground(); });
+  saver_ = platform::Thread("settings", [this] { saveInBackground(); });
 }
 
 ClientConfig::~ClientConfig() {

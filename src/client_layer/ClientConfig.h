@@ -7,12 +7,12 @@
 #include <mutex>
 #include <optional>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "DataStructures/CameraOrientation.h"
 #include "DataStructures/MaskConfig.h"
 #include "DataStructures/TrackingMode.h"
+#include "platform/Thread.h"
 #include "utility/Value.h"
 
 namespace vesk {
@@ -156,7 +156,7 @@ class ClientConfig {
   bool stopping_ = false;
 
   std::condition_variable wake_;
-  std::thread saver_;  // the last member: it uses the others
+  platform::Thread saver_;  // the last member: it uses the others
 };
 
 }  // namespace vesk

@@ -29,12 +29,12 @@ ClientLayer::ClientLayer(ICoreLayer& core_layer)
 ClientLayer::~ClientLayer() { stop(); }
 
 void ClientLayer::start() {
-  worker_thread_ = std::thread([this] { worker(); });
+  worker_thread_ = platform::Thread("client layer", [this] { worker(); });
 }
 
 void ClientLayer::stop() {
   running_ = false;
-  if (worker_thread_.joinable()) worker_thread_.join();
+  worker_thread_.join();
 }
 
 std::shared_ptr<const ClientEventOut> ClientLayer::PopOutputEvent(std::chrono::milliseconds timeout) {

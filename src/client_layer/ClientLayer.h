@@ -3,7 +3,6 @@
 #include <atomic>
 #include <map>
 #include <mutex>
-#include <thread>
 #include <typeinfo>
 
 #include "client_layer/ClientConfig.h"
@@ -11,6 +10,7 @@
 #include "client_layer/events/IClientLayer.h"
 #include "core_layer/events/ICoreLayer.h"
 #include "events/EventQueue.h"
+#include "platform/Thread.h"
 
 namespace vesk {
 
@@ -164,7 +164,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   std::atomic<bool> failed_ = false;
   std::atomic<bool> running_ = true;
   const std::type_info* processing_ = nullptr;  ///< the event in hand; only for the worker
-  std::thread worker_thread_;
+  platform::Thread worker_thread_;
 };
 
 }  // namespace vesk

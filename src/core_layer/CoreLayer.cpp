@@ -57,13 +57,13 @@ MountCorrection CoreLayer::readMountCorrection() {
 
 void CoreLayer::Start() {
   device_layer_.AddListener(this);
-  input_thread_ = std::thread([this] { handleEvents(); });
+  input_thread_ = platform::Thread("core layer", [this] { handleEvents(); });
 }
 
 void CoreLayer::Stop() {
   device_layer_.RemoveListener(this);
   stopping_ = true;
-  if (input_thread_.joinable()) input_thread_.join();
+  input_thread_.join();
 
   Runners runners;
   std::optional<KnownDevices> devices;

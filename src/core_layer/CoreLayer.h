@@ -8,7 +8,6 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "Calibration/MountCorrection.h"
@@ -20,6 +19,7 @@
 #include "core_layer/events/ICoreLayer.h"
 #include "events/EventQueue.h"
 #include "events/ServiceStatusObserver.h"
+#include "platform/Thread.h"
 
 namespace vesk {
 
@@ -202,7 +202,7 @@ class CoreLayer final : public ICoreLayer,
   std::atomic<bool> devices_changed_ = false;  // since the input thread has looked
   std::atomic<bool> stopping_ = false;
   std::atomic<bool> failed_ = false;
-  std::thread input_thread_;
+  platform::Thread input_thread_;
 };
 
 }  // namespace vesk

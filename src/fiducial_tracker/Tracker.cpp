@@ -36,7 +36,7 @@ Tracker::Tracker(int32_t deviceId, Callback callback) : deviceId_(deviceId), cal
 
   frequency_ = std::max(1, own->getOr("frequency", 1));
   detector_ = std::make_unique<MarkerDetector>(*own);
-  worker_ = std::thread(&Tracker::run, this);
+  worker_ = vesk::platform::Thread("markers", [this] { run(); });
 }
 
 Tracker::~Tracker() {

@@ -7,12 +7,12 @@
 #include <functional>
 #include <memory>
 #include <opencv2/core/mat.hpp>
-#include <thread>
 #include <utility>
 #include <vector>
 
 #include "Calibration/Calibration.h"
 #include "events/EventQueue.h"
+#include "platform/Thread.h"
 
 namespace qm::fiducial {
 
@@ -83,7 +83,7 @@ class Tracker {
   vesk::EventQueue<EventIn> queue_{"fiducial_in"};
   int32_t frequency_ = 1;                     ///< Of so many images one is searched.
   std::unique_ptr<MarkerDetector> detector_;  ///< Used by the worker only.
-  std::thread worker_;
+  vesk::platform::Thread worker_;
 };
 
 }  // namespace qm::fiducial

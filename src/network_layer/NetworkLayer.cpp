@@ -41,7 +41,7 @@ bool NetworkLayer::start(const std::vector<std::shared_ptr<Server>>& tcp_servers
   if (started != tcp_servers.end()) tcp_server_ = *started;
 
   if (!local_server_ && !tcp_server_) return false;
-  worker_thread_ = std::thread([this] { poll_client_layer(); });
+  worker_thread_ = platform::Thread("network layer", [this] { poll_client_layer(); });
   return true;
 }
 
@@ -64,7 +64,7 @@ bool NetworkLayer::startServer(const std::shared_ptr<Server>& server) {
 void NetworkLayer::stop() {
   stop_requested_ = true;
   network_queue_.close();
-  if (worker_thread_.joinable()) worker_thread_.join();
+  worker_thread_.join();
 
   stopServer(local_server_, "Local");
   stopServer(tcp_server_, "TCP");

@@ -3,13 +3,13 @@
 #include <atomic>
 #include <memory>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "client_layer/events/IClientLayer.h"
 #include "events/ServiceStatusObserver.h"
 #include "network_layer/ClientConnectionManager.h"
 #include "network_layer/EventStatistics.h"
+#include "platform/Thread.h"
 #include "transport/server/Server.h"
 
 namespace vesk {
@@ -72,7 +72,7 @@ class NetworkLayer : private IClientEventOutHandler {
   std::shared_ptr<ykt::net::Server> tcp_server_;
   std::atomic<bool> stop_requested_ = false;
   std::atomic<bool> failed_ = false;
-  std::thread worker_thread_;
+  platform::Thread worker_thread_;
 };
 
 }  // namespace vesk

@@ -15,7 +15,9 @@ constexpr size_t kMostQueuedBytes = size_t{1} << 30;
 FrameRecorder::FrameRecorder(std::function<std::unique_ptr<RecordingFormat>()> open) {
   std::promise<void> opened;
   opened_ = opened.get_future();
-  writer_ = std::thread(&FrameRecorder::run, this, std::move(open), std::move(opened));
+  writer_ = vesk::platform::Thread(
+      "recording",
+      [this, open = std::move(open), opened = std::move(opened)]() mutable { run(open, std::move(opened)); });
 }
 
 void FrameRecorder::push(vesk::RecordedFrame frame) {

@@ -10,8 +10,8 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <thread>
 
+#include "platform/Thread.h"
 #include "recording/RecordingFormat.h"
 
 namespace qm {
@@ -55,7 +55,7 @@ class FrameRecorder {
   std::optional<uint64_t> written_;  ///< frames in the complete file; the writer thread's while that runs
 
   std::future<void> opened_;
-  std::thread writer_;
+  vesk::platform::Thread writer_;
 };
 
 }  // namespace qm

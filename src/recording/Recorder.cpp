@@ -11,7 +11,7 @@ Recorder::Recorder(std::shared_ptr<CaptureDevice> device, const RecordingSetting
     : device_(std::move(device)), settings_(settings) {
   start_recording();
   current_->wait_until_open();
-  destruction_thread_ = std::thread(&Recorder::destruction_loop, this);
+  destruction_thread_ = vesk::platform::Thread("recording ends", [this] { destruction_loop(); });
 }
 
 Recorder::~Recorder() {

@@ -2,9 +2,9 @@
 
 #include <atomic>
 #include <memory>
-#include <thread>
 #include <vector>
 
+#include "platform/Thread.h"
 #include "recording/VideoRecorder.h"
 
 namespace vesk {
@@ -41,7 +41,7 @@ class Recorder {
   EventQueue<qm::VideoRecorder> destruction_queue_{"destruction_queue"};
   std::atomic<bool> running_ = true;
   std::vector<RecordingResult> finished_;  // belongs to the destruction thread while that runs
-  std::thread destruction_thread_;
+  platform::Thread destruction_thread_;
 };
 
 }  // namespace vesk

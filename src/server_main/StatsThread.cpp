@@ -40,7 +40,8 @@ std::chrono::seconds StatsPeriod() {
   return std::chrono::seconds(static_cast<int64_t>(std::clamp(seconds, 1.0, kYear)));
 }
 
-StatsThread::StatsThread(std::chrono::seconds period) : thread_(&StatsThread::run, this, period) {}
+StatsThread::StatsThread(std::chrono::seconds period)
+    : thread_("statistics", [this, period] { run(period); }) {}
 
 void StatsThread::stop() {
   {
@@ -48,7 +49,7 @@ void StatsThread::stop() {
     stopping_ = true;
   }
   stopped_.notify_all();
-  if (thread_.joinable()) thread_.join();
+  thread_.join();
 }
 
 void StatsThread::run(std::chrono::seconds period) {

@@ -3,7 +3,8 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
-#include <thread>
+
+#include "platform/Thread.h"
 
 namespace vesk {
 
@@ -22,7 +23,7 @@ class StatsThread {
   std::mutex mutex_;
   std::condition_variable stopped_;
   bool stopping_ = false;  // guarded by mutex_
-  std::thread thread_;
+  platform::Thread thread_;
 };
 
 /// The user's choice, in minutes: `OSTREL_LOG_STATS_TIMEOUT`, else "log_stats_timeout" in "config.json",

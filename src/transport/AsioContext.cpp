@@ -66,9 +66,9 @@ bool AsioContext::start() {
   if (loop_->state == Loop::State::Running) return false;
   loop_->changed.wait(lock, [this] { return loop_->state == Loop::State::Stopped; });
 
-  if (thread_.joinable()) thread_.join();  // has left its loop
+  thread_.join();  // has left its loop
   loop_->io.restart();
-  thread_ = std::thread([loop = loop_] { loop->runUntilStopped(); });
+  thread_ = vesk::platform::Thread("vesk network", [loop = loop_] { loop->runUntilStopped(); });
   loop_->state = Loop::State::Running;
   return true;
 }
@@ -90,7 +90,7 @@ bool AsioContext::stop() {
 
   std::unique_lock lock(loop_->mutex);
   loop_->changed.wait(lock, [this] { return loop_->state == Loop::State::Stopped; });
-  if (thread_.joinable()) thread_.join();
+  thread_.join();
   return stopped;
 }
 

@@ -6,9 +6,10 @@
 #include <functional>
 #include <future>
 #include <memory>
-#include <thread>
 #include <type_traits>
 #include <utility>
+
+#include "platform/Thread.h"
 
 namespace ykt::net {
 
@@ -67,7 +68,7 @@ class AsioContext {
   void runOrPost(std::function<void()> job);
 
   const std::shared_ptr<Loop> loop_;  // shared with the io thread, which may outlive this object
-  std::thread thread_;
+  vesk::platform::Thread thread_;
 };
 
 /// The steady clock's time after a time-out, at most the latest time it can tell.

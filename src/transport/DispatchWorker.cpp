@@ -7,7 +7,7 @@ namespace ykt::net {
 void DispatchWorker::start() {
   if (thread_.joinable()) return;
   running_ = true;
-  thread_ = std::thread([this] { work(); });
+  thread_ = vesk::platform::Thread("vesk messages", [this] { work(); });
 }
 
 void DispatchWorker::stop() {

@@ -4,8 +4,8 @@
 #include <deque>
 #include <functional>
 #include <mutex>
-#include <thread>
 
+#include "platform/Thread.h"
 #include "transport/Buffers.h"
 
 namespace ykt::net {
@@ -25,7 +25,7 @@ class DispatchWorker {
   void work();
 
   const std::function<void(const FrameBuffer&)> handle_;
-  std::thread thread_;
+  vesk::platform::Thread thread_;
   std::mutex mutex_;  // guards `frames_` and `running_`
   std::condition_variable changed_;
   std::deque<FrameBuffer> frames_;

@@ -1,5 +1,5 @@
 // Keeps the folders in order: each depends only on those above it in docs/architecture.md, and its
-// CMakeLists.txt names every module whose headers it includes.
+// CMakeLists.txt names every module whose headers it includes. Keeps the pages for users complete.
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -112,6 +112,29 @@ TEST(Layout, FoldersDependOnThoseAbove) {
       };
       EXPECT_GT(place(module.folder), place(found->second.folder)) << name << " depends on " << other;
     }
+  }
+}
+
+TEST(Layout, PagesNameWhatUsersCanSetAndAsk) {
+  const struct {
+    const char* page;
+    const char* folder;
+    const char* name;
+  } cases[] = {
+      {"docs/settings.md", "src/config", R"re(Setting<[^;]*\{\s*"(\w+)")re"},
+      {"docs/settings.md", "src", R"re("((?:OSTREL|VESK)_[A-Z_]+)")re"},
+      {"docs/control-channel.md", "src/handlers", R"re(\{"([A-Z]\w+)", )re"},
+      {"docs/control-channel.md", "src/Streaming", R"re(getType\(\) == "(\w+)")re"},
+  };
+  for (const auto& [page, folder, name] : cases) {
+    const std::string text = read(kSource / page);
+    std::set<std::string> names;
+    for (const auto& file : fs::recursive_directory_iterator(kSource / folder))
+      for (const std::smatch& match : matches(file.is_regular_file() ? read(file) : "", std::regex(name)))
+        names.insert(match[1]);
+    EXPECT_FALSE(names.empty()) << name;
+    for (const std::string& each : names)
+      EXPECT_NE(text.find(each), std::string::npos) << page << " doesn't tell of " << each;
   }
 }
 

@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
+#include <pthread.h>
+#include <signal.h>
 #include <stdlib.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -13,6 +16,7 @@
 #include "platform/LocalSocket.h"
 #include "platform/Module.h"
 #include "platform/ReplaceFile.h"
+#include "platform/Thread.h"
 #include "support/TemporaryFolder.h"
 
 namespace vesk::platform {
@@ -81,6 +85,23 @@ TEST(Platform, KnowsWhetherAServerListens) {
   EXPECT_FALSE(IsListening(folder / "socket")) << "a server that is gone leaves its socket behind";
   ASSERT_EQ(listen(server.get(), 0), 0);
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(IsListening(folder / "socket")) << "also when it is busy";
+}
+
+int Overflow(volatile int depth) { return depth < 0 ? depth : Overflow(depth + 1) + depth; }
+
+TEST(Platform, RunsSignalHandlersOfThreadsWithFullStacks) {
+  const auto overflow = [] {
+    struct sigaction action {};
+    action.sa_handler = [](int) {
+      char name[16] = "";
+      pthread_getname_np(pthread_self(), name, sizeof name);
+      _exit(name == std::string("deep thoughts a") ? 7 : 1);
+    };
+    action.sa_flags = SA_ONSTACK;
+    sigaction(SIGSEGV, &action, nullptr);
+    Thread("deep thoughts and more", [] { Overflow(0); }).join();
+  };
+  EXPECT_EXIT(overflow(), testing::ExitedWithCode(7), "");
 }
 
 }  // namespace

@@ -42,7 +42,7 @@ bool DeviceManager::initialise() {
     cameras_ = std::move(cameras);
   }
   stopping_ = false;
-  watcher_ = std::thread([this] { watch(); });
+  watcher_ = platform::Thread("camera watcher", [this] { watch(); });
   return true;
 }
 
@@ -52,7 +52,7 @@ void DeviceManager::shutdown() {
     stopping_ = true;
   }
   stop_requested_.notify_all();
-  if (watcher_.joinable()) watcher_.join();
+  watcher_.join();
 
   Devices devices;
   {

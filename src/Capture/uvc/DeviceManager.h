@@ -5,10 +5,10 @@
 #include <mutex>
 #include <set>
 #include <string>
-#include <thread>
 
 #include "Capture/CaptureDeviceManager.h"
 #include "Capture/uvc/CaptureDevice.h"
+#include "platform/Thread.h"
 
 namespace vesk::uvc {
 
@@ -67,7 +67,7 @@ class DeviceManager : public CaptureDeviceManager, public std::enable_shared_fro
   std::set<std::string> ejected_;              // out of service and still in use
   std::set<std::string> to_restart_;           // out of service until the next check has restarted it
 
-  std::thread watcher_;
+  platform::Thread watcher_;
   std::mutex stop_mutex_;  // guards stopping_
   std::condition_variable stop_requested_;
   bool stopping_ = false;
