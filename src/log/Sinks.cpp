@@ -1,3 +1,4 @@
+#include <fnmatch.h>
 #include <poll.h>
 #include <spdlog/sinks/daily_file_sink.h>
 #include <spdlog/sinks/rotating_file_sink.h>
@@ -7,7 +8,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
-#include <cstring>
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -57,15 +57,12 @@ std::string user_log_directory() {
 /// Removes the dated files of a daily log beyond the newest ones. The sink itself forgets those from before a
 /// day without lines.
 void remove_old_days(const std::filesystem::path& path, size_t kept) {
-  const std::string prefix = path.stem().string() + "_";
-  const size_t length = prefix.size() + std::strlen("2026-12-31") + path.extension().string().size();
+  const std::string dated =
+      path.stem().string() + "_[0-9][0-9][0-9][0-9]-[0-9][0-9]-[0-9][0-9]" + path.extension().string();
   std::vector<std::filesystem::path> days;
   std::error_code ignored;
   for (const auto& file : std::filesystem::directory_iterator(path.parent_path(), ignored)) {
-    const std::string name = file.path().filename();
-    if (name.size() == length && name.compare(0, prefix.size(), prefix) == 0 &&
-        file.path().extension() == path.extension())
-      days.push_back(file.path());
+    if (::fnmatch(dated.c_str(), file.path().filename().c_str(), 0) == 0) days.push_back(file.path());
   }
   std::sort(days.rbegin(), days.rend());
   for (size_t i = kept; i < days.size(); ++i) std::filesystem::remove(days[i], ignored);

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <atomic>
-#include <thread>
 #include <utility>
 
 #include "platform/Thread.h"
@@ -29,7 +28,7 @@ void Backend::sink_it_(const log_msg& line) {
 void Writer::Start() {
   static Writer& writer = *new Writer;
   if (the_writer.exchange(&writer)) return;
-  std::thread([] { writer.run(); }).detach();
+  vesk::platform::Thread("log", [] { writer.run(); }).detach();
 }
 
 Writer* Writer::Get() { return the_writer; }
@@ -59,7 +58,6 @@ bool Writer::drain(std::chrono::milliseconds patience) {
 }
 
 void Writer::run() {
-  vesk::platform::SetThreadName("log");
   std::unique_lock lock(mutex_);
   while (true) {
     pushed_.wait(lock, [this] { return !lines_.empty(); });

@@ -85,13 +85,21 @@ TEST(ServiceTest, FailsWhenNoClientCanConnect) {
 
 TEST(ServiceTest, ReportsItsCrash) {
   RunningService service;
+  const auto crashes = service.folder / "crashes";
+  std::filesystem::create_directory(crashes);
+  for (int second = 10; second < 22; ++second)
+    std::ofstream(crashes / ("crash-16000000" + std::to_string(second) + "-1.txt"));
   service.start();
   ASSERT_TRUE(seesHand());
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(crashes), {}), 10);
+  EXPECT_FALSE(std::filesystem::exists(crashes / "crash-1600000011-1.txt"));
+  std::filesystem::remove_all(crashes);
+  std::filesystem::create_directory(crashes);
   const int status = service.stop(SIGSEGV);
   EXPECT_TRUE(WIFSIGNALED(status));
   EXPECT_EQ(WTERMSIG(status), SIGSEGV);
   std::ostringstream report;
-  for (const auto& file : std::filesystem::directory_iterator(service.folder / "crashes")) {
+  for (const auto& file : std::filesystem::directory_iterator(crashes)) {
     report << std::ifstream(file.path()).rdbuf();
     EXPECT_EQ(file.status().permissions(), std::filesystem::perms(0600));
   }

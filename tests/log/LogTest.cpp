@@ -134,6 +134,18 @@ TEST_F(LogTest, KeepsTheNewestLinesOfAllCategories) {
   EXPECT_THAT(kept, HasSubstr("[stats] [info] newest"));
 }
 
+TEST_F(LogTest, RemovesOldDaysOnly) {
+  std::filesystem::create_directory(folder / "logs");
+  const std::vector<std::string> old{"tracker_log_2020-01-01.txt", "tracker_log_2020-01-02.txt"};
+  const std::vector<std::string> others{"tracker_log_of_monday.txt", "tracker_log_2020-01-xx.txt"};
+  for (const auto& names : {old, others})
+    for (const std::string& name : names) std::ofstream(folder / "logs" / name) << name;
+  setenv("OSTREL_LOG_DAYS", "1", 1);
+  console_logger().info("today");
+  for (const std::string& name : old) EXPECT_EQ(read(name), "");
+  for (const std::string& name : others) EXPECT_EQ(read(name), name);
+}
+
 /// The disk is a pipe that stays full until the test reads it.
 TEST_F(LogTest, LetsNobodyWaitInTheBackground) {
   std::filesystem::create_directory(folder / "logs");
