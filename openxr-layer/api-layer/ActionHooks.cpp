@@ -62,7 +62,8 @@ bool ZorvalithApiLayer::IsServedByLayer(const std::string& profile) const {
 XrResult ZorvalithApiLayer::SuggestInteractionProfileBindings(
     XrInstance instance, const XrInteractionProfileSuggestedBinding* suggestion) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    if (!suggestion || suggestion->type != XR_TYPE_INTERACTION_PROFILE_SUGGESTED_BINDING)
+    if (!suggestion || suggestion->type != XR_TYPE_INTERACTION_PROFILE_SUGGESTED_BINDING ||
+        (suggestion->countSuggestedBindings > 0 && !suggestion->suggestedBindings))
       return XR_ERROR_VALIDATION_FAILURE;
     const XrPath profilePath = suggestion->interactionProfile;
     const std::string profile = layer.instance_.PathToString(profilePath);
@@ -82,7 +83,6 @@ XrResult ZorvalithApiLayer::SuggestInteractionProfileBindings(
     if (XR_FAILED(result)) LAYER_LOG_ERROR("Failed to call xrSuggestInteractionProfileBindings: {}", result);
     return AfterSuccess(result, [&] {
       layer.actions_.SetSuggestedBindings(profilePath, ReadBindings(layer.instance_, *suggestion));
-      layer.actions_.FindGripAction(profilePath);
     });
   });
 }
@@ -115,8 +115,7 @@ void ZorvalithApiLayer::StartHandInteraction(XrSession session) {
     if (!isAttached) return;
 
     LAYER_LOG_INFO("Initialising Zorvalith hand interaction as a \"{}\" profile was requested", name);
-    auto interaction =
-        std::make_shared<HandInteraction>(instance_, providers_, session, profile, actions_.gripAction());
+    auto interaction = std::make_shared<HandInteraction>(instance_, actions_, providers_, session, profile);
     const std::lock_guard lock(mutex_);
     interactions_.emplace(session, std::move(interaction));
     return;

@@ -69,6 +69,11 @@ XrResult ZorvalithApiLayer::CreateHandTrackerEXT(XrSession session, const XrHand
       LAYER_LOG_VALIDATION("XrHandTrackerCreateInfoEXT was NULL or of incorrect type");
       return XR_ERROR_VALIDATION_FAILURE;
     }
+    if (!handTracker || (info->hand != XR_HAND_LEFT_EXT && info->hand != XR_HAND_RIGHT_EXT)) {
+      LAYER_LOG_VALIDATION(
+          "xrCreateHandTrackerEXT was called without a valid hand or a place for the handle");
+      return XR_ERROR_VALIDATION_FAILURE;
+    }
     if (!IsSupported(info->handJointSet)) {
       LAYER_LOG_VALIDATION("Unsupported handJointSet: {}", info->handJointSet);
       return XR_ERROR_FEATURE_UNSUPPORTED;
@@ -133,6 +138,10 @@ XrResult ZorvalithApiLayer::LocateHandJointsEXT(XrHandTrackerEXT handTracker,
       LAYER_LOG_VALIDATION("Expected {} velocities but was called with {}", expected, velocities->jointCount);
       return XR_ERROR_VALIDATION_FAILURE;
     }
+    if (!locations->jointLocations || (velocities && !velocities->jointVelocities)) {
+      LAYER_LOG_VALIDATION("xrLocateHandJointsEXT was called without a place for the joints");
+      return XR_ERROR_VALIDATION_FAILURE;
+    }
     if (info->time <= 0) {
       LAYER_LOG_WARN("LocateHandJoints called with an invalid time. Returning Empty Joints...");
       ClearLocations(*locations);
@@ -146,6 +155,11 @@ XrResult ZorvalithApiLayer::SetHandTrackingHintsZORVALITH(const XrHandTrackingHi
   return Hook([&](ZorvalithApiLayer& layer) {
     if (!Is(info, XR_TYPE_HAND_TRACKING_HINTS_INFO_ZORVALITH)) {
       LAYER_LOG_VALIDATION("XrHandTrackingHintsInfoZORVALITH was NULL or of incorrect type");
+      return XR_ERROR_VALIDATION_FAILURE;
+    }
+    if (info->hintCount > 0 && (!info->hints || std::find(info->hints, info->hints + info->hintCount,
+                                                          nullptr) != info->hints + info->hintCount)) {
+      LAYER_LOG_VALIDATION("XrHandTrackingHintsInfoZORVALITH contained a NULL string");
       return XR_ERROR_VALIDATION_FAILURE;
     }
     std::vector<std::string> hints;
@@ -183,6 +197,7 @@ XrResult ZorvalithApiLayer::EndFrame(XrSession session, const XrFrameEndInfo* in
 
 XrResult ZorvalithApiLayer::PollEvent(XrInstance instance, XrEventDataBuffer* event) {
   return Hook([&](ZorvalithApiLayer& layer) {
+    if (!event) return XR_ERROR_VALIDATION_FAILURE;
     if (const auto own = layer.instance_.events.Pop()) {
       std::memcpy(event, &*own, sizeof *own);
       return XR_SUCCESS;
@@ -208,8 +223,8 @@ XrResult ZorvalithApiLayer::PollEvent(XrInstance instance, XrEventDataBuffer* ev
 
       XrEventDataInteractionProfileChanged change;
       std::memcpy(&change, event, sizeof change);
-      const auto interaction = layer.FindInteraction(change.session);
-      if (!interaction || !interaction->OnInteractionProfileChanged()) return XR_SUCCESS;
+      if (!layer.FindInteraction(change.session)) return XR_SUCCESS;
+      // The sync has told the application what this means for it.
       LAYER_LOG_DEBUG("Filtering event of type {}", XrStructureType{event->type});
       event->type = type;  // the runtime insists on an empty buffer
       event->next = next;

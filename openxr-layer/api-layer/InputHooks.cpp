@@ -1,11 +1,24 @@
 #include <algorithm>
-#include <cstring>
+#include <string_view>
 
 #include "api-layer/ZorvalithApiLayer.h"
 #include "common/Logging.h"
 #include "common/Names.h"
 
 namespace Zorvalith::OpenXR {
+namespace {
+
+/// Hands out a list the way that OpenXR does: its length first.
+template <typename List, typename Element>
+XrResult HandOut(const List& list, uint32_t capacity, uint32_t* count, Element* elements) {
+  *count = static_cast<uint32_t>(list.size());
+  if (capacity == 0) return XR_SUCCESS;
+  if (capacity < *count) return XR_ERROR_SIZE_INSUFFICIENT;
+  std::copy(list.begin(), list.end(), elements);
+  return XR_SUCCESS;
+}
+
+}  // namespace
 
 std::shared_ptr<HandInteraction> ZorvalithApiLayer::FindInteraction(XrSession session) {
   const std::shared_lock lock(mutex_);
@@ -24,8 +37,9 @@ XrResult ZorvalithApiLayer::GetCurrentInteractionProfile(XrSession session, XrPa
         profile->interactionProfile ? instance.PathToString(profile->interactionProfile) : "NULL");
 
     const auto interaction = layer.FindInteraction(session);
-    if (!interaction || !interaction->IsHand(topLevelUserPath)) return result;
-    profile->interactionProfile = interaction->EffectiveProfile(topLevelUserPath);
+    const auto ours = interaction ? interaction->FindProfile(topLevelUserPath) : std::nullopt;
+    if (!ours) return result;
+    profile->interactionProfile = *ours;
     LAYER_LOG_DEBUG("Overriding interaction profile for {} to be {}", instance.PathToString(topLevelUserPath),
                     instance.PathToString(profile->interactionProfile));
     return XR_SUCCESS;
@@ -39,9 +53,8 @@ XrResult ZorvalithApiLayer::GetActionState(Function DispatchTable::*next, XrSess
     const XrResult result = (layer.instance_.next.*next)(session, info, state);
     const auto interaction = layer.FindInteraction(session);
     if (XR_FAILED(result) || !interaction) return result;
-    const std::vector<ActionPath> bindings = layer.actions_.SelectBindings(
-        interaction->profile(), info->action, info->subactionPath, !interaction->IsAnyOnController());
-    return bindings.empty() ? result : interaction->GetActionState(info->subactionPath, bindings, *state);
+    const XrResult own = interaction->GetActionState(*info, *state);
+    return XR_FAILED(own) ? own : result;
   });
 }
 
@@ -65,74 +78,55 @@ XrResult ZorvalithApiLayer::SyncActions(XrSession session, const XrActionsSyncIn
     const XrResult result = layer.instance_.next.xrSyncActions(session, info);
     const auto interaction = layer.FindInteraction(session);
     if (XR_FAILED(result) || !interaction) return result;
-    if (result == XR_SESSION_NOT_FOCUSED) {
+    if (result == XR_SESSION_NOT_FOCUSED)
       interaction->Reset();
-      return result;
-    }
-    for (const HandInteraction::Release& release : interaction->SyncActions())
-      layer.StopHaptics(session, release);
+    else
+      interaction->SyncActions();
     return result;
   });
-}
-
-/// A controller that was let go must not go on trembling.
-void ZorvalithApiLayer::StopHaptics(XrSession session, const HandInteraction::Release& release) {
-  for (const Binding& binding : actions_.GetBindings(release.profile)) {
-    const auto action = actions_.FindAction(binding.action);
-    if (!action || action->type != XR_ACTION_TYPE_VIBRATION_OUTPUT) continue;
-    auto info = NewRecord<XrHapticActionInfo>(XR_TYPE_HAPTIC_ACTION_INFO);
-    info.action = binding.action;
-    info.subactionPath = binding.path.topLevel;
-    if (const XrResult result = instance_.next.xrStopHapticFeedback(session, &info); XR_FAILED(result))
-      LAYER_LOG_ERROR("Stopping haptics for path action {} on top-level path {} failed: {}", action->name,
-                      instance_.PathToString(binding.path.topLevel), result);
-  }
 }
 
 XrResult ZorvalithApiLayer::LocateSpace(XrSpace space, XrSpace baseSpace, XrTime time,
                                         XrSpaceLocation* location) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    const auto runtimeAnswer = [&] {
-      return layer.instance_.next.xrLocateSpace(space, baseSpace, time, location);
-    };
-    const auto info = layer.actions_.FindSpace(space);
+    const auto info = location && time > 0 ? layer.actions_.FindSpace(space) : std::nullopt;
     const auto interaction = info ? layer.FindInteraction(info->session) : nullptr;
-    if (!interaction || time <= 0) return runtimeAnswer();
-
-    const XrPath hand = info->subactionPath;
-    const XrPath profile =
-        hand == XR_NULL_PATH ? interaction->profile() : interaction->EffectiveProfile(hand);
-    if (profile == XR_NULL_PATH) {
-      LAYER_LOG_WARN(
-          "Current interaction profile returned is XR_NULL_PATH, Falling back to runtime response....");
-      return runtimeAnswer();
-    }
-    const std::vector<ActionPath> bindings = layer.actions_.GetBindings(profile, info->action);
-    const auto binding = std::find_if(bindings.begin(), bindings.end(), [&](const ActionPath& path) {
-      return hand == XR_NULL_PATH || path.topLevel == hand;
-    });
-    if (binding == bindings.end()) return runtimeAnswer();
-    return interaction->LocateActionSpace(space, baseSpace, time, *binding, info->pose, *location);
+    const auto pose = interaction ? interaction->FindPose(info->action, info->subactionPath) : std::nullopt;
+    return pose ? interaction->Locate(*pose, baseSpace, time, info->pose, *location)
+                : layer.instance_.next.xrLocateSpace(space, baseSpace, time, location);
   });
 }
 
+/// Each hand's sources come from whoever serves it.
 XrResult ZorvalithApiLayer::EnumerateBoundSourcesForAction(XrSession session,
                                                            const XrBoundSourcesForActionEnumerateInfo* info,
                                                            uint32_t capacity, uint32_t* count,
                                                            XrPath* sources) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    const auto interaction = layer.FindInteraction(session);
-    const auto action = interaction ? layer.actions_.FindAction(info->action) : std::nullopt;
-    if (!action)
-      return layer.instance_.next.xrEnumerateBoundSourcesForAction(session, info, capacity, count, sources);
-    if (!layer.actions_.IsAttached(session, action->actionSet)) return XR_ERROR_ACTIONSET_NOT_ATTACHED;
+    const auto enumerate = layer.instance_.next.xrEnumerateBoundSourcesForAction;
+    const auto interaction = info && count ? layer.FindInteraction(session) : nullptr;
+    const std::vector<ActionPath> own =
+        interaction ? interaction->FindBindings(info->action) : std::vector<ActionPath>();
+    if (own.empty()) return enumerate(session, info, capacity, count, sources);
 
-    const std::vector<ActionPath> bindings = layer.actions_.GetBindings(interaction->profile(), info->action);
-    *count = static_cast<uint32_t>(bindings.size());
-    if (capacity == 0) return XR_SUCCESS;
-    if (capacity < *count) return XR_ERROR_SIZE_INSUFFICIENT;
-    for (const ActionPath& binding : bindings) *sources++ = binding.path;
-    return XR_SUCCESS;
+    std::vector<XrPath> all(8);
+    uint32_t found = 0;
+    XrResult result = enumerate(session, info, static_cast<uint32_t>(all.size()), &found, all.data());
+    while (result == XR_ERROR_SIZE_INSUFFICIENT && found > all.size()) {
+      all.resize(found);
+      result = enumerate(session, info, found, &found, all.data());
+    }
+    if (XR_FAILED(result)) return result;
+    all.resize(found);
+
+    const auto isReplaced = [&](XrPath source) {
+      const ActionPath path(layer.instance_, source, layer.instance_.PathToString(source));
+      return std::any_of(own.begin(), own.end(),
+                         [&](const ActionPath& binding) { return binding.topLevel == path.topLevel; });
+    };
+    all.erase(std::remove_if(all.begin(), all.end(), isReplaced), all.end());
+    for (const ActionPath& binding : own) all.push_back(binding.path);
+    return HandOut(all, capacity, count, sources);
   });
 }
 
@@ -140,44 +134,27 @@ XrResult ZorvalithApiLayer::GetInputSourceLocalizedName(XrSession session,
                                                         const XrInputSourceLocalizedNameGetInfo* info,
                                                         uint32_t capacity, uint32_t* count, char* buffer) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    const LayerInstance& instance = layer.instance_;
-    const auto runtimeAnswer = [&] {
-      return instance.next.xrGetInputSourceLocalizedName(session, info, capacity, count, buffer);
-    };
-    const auto interaction = layer.FindInteraction(session);
-    const std::string path = interaction ? instance.PathToString(info->sourcePath) : "";
-    if (path.empty()) return runtimeAnswer();
-    const ActionPath source(instance, info->sourcePath, path);
-    if (!interaction->IsHand(source.topLevel)) return runtimeAnswer();
-
-    const std::string name = interaction->GetLocalizedName(source, info->whichComponents);
-    *count = static_cast<uint32_t>(name.size() + 1);
-    if (capacity == 0) return XR_SUCCESS;
-    if (capacity < *count) return XR_ERROR_SIZE_INSUFFICIENT;
-    std::memcpy(buffer, name.c_str(), *count);
-    return XR_SUCCESS;
+    const auto interaction = info && count ? layer.FindInteraction(session) : nullptr;
+    const auto name =
+        interaction ? interaction->FindName(info->sourcePath, info->whichComponents) : std::nullopt;
+    if (!name)
+      return layer.instance_.next.xrGetInputSourceLocalizedName(session, info, capacity, count, buffer);
+    return HandOut(std::string_view(name->c_str(), name->size() + 1), capacity, count, buffer);
   });
 }
 
+/// Only controllers that are held vibrate.
 XrResult ZorvalithApiLayer::ApplyHapticFeedback(XrSession session, const XrHapticActionInfo* info,
                                                 const XrHapticBaseHeader* feedback) {
   return Hook([&](ZorvalithApiLayer& layer) {
     const DispatchTable& next = layer.instance_.next;
-    const auto interaction = layer.FindInteraction(session);
-    const auto isBareHand = [&](XrPath path) {
-      return interaction->IsHand(path) && !interaction->IsOnController(path);
-    };
-    if (!interaction || interaction->AreBothOnController())
-      return next.xrApplyHapticFeedback(session, info, feedback);
+    const auto interaction = info ? layer.FindInteraction(session) : nullptr;
+    const std::vector<XrPath> bare = interaction ? interaction->BareHands() : std::vector<XrPath>();
+    if (bare.empty()) return next.xrApplyHapticFeedback(session, info, feedback);
 
     XrResult result = next.xrStopHapticFeedback(session, info);
     if (XR_FAILED(result)) return result;
-    if (info->subactionPath != XR_NULL_PATH)
-      return isBareHand(info->subactionPath) ? result : next.xrApplyHapticFeedback(session, info, feedback);
-
-    const auto action = layer.actions_.FindAction(info->action);
-    for (const XrPath path : action ? action->subactionPaths : std::vector<XrPath>()) {
-      if (isBareHand(path)) continue;
+    for (const XrPath path : layer.actions_.PathsWithout(bare, info->action, info->subactionPath)) {
       XrHapticActionInfo one = *info;
       one.subactionPath = path;
       result = next.xrApplyHapticFeedback(session, &one, feedback);

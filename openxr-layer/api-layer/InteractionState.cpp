@@ -13,6 +13,10 @@ void EraseIf(Container& container, Condition condition) {
     entry = condition(*entry) ? container.erase(entry) : std::next(entry);
 }
 
+bool Contains(const std::vector<XrPath>& paths, XrPath path) {
+  return std::find(paths.begin(), paths.end(), path) != paths.end();
+}
+
 }  // namespace
 
 void InteractionState::AddActionSet(XrActionSet actionSet, std::string name) {
@@ -36,26 +40,11 @@ void InteractionState::ForgetAction(XrAction action) {
   for (auto& [profile, bindings] : bindings_)
     EraseIf(bindings, [&](const Binding& binding) { return binding.action == action; });
   EraseIf(spaces_, [&](const auto& entry) { return entry.second.action == action; });
-  if (grip_ && grip_->action == action) grip_.reset();
 }
 
 void InteractionState::SetSuggestedBindings(XrPath profile, std::vector<Binding> bindings) {
   const std::lock_guard lock(mutex_);
   bindings_[profile] = std::move(bindings);
-  if (grip_ && grip_->profile == profile) grip_.reset();
-}
-
-void InteractionState::FindGripAction(XrPath profile) {
-  const std::lock_guard lock(mutex_);
-  if (grip_) return;
-  for (const Binding& binding : bindings_[profile]) {
-    const HandComponent* const component = binding.path.component;
-    if (!component || component->pose != HandPoseDataType::Grip) continue;
-    grip_ = Grip{profile, binding.action};
-    LAYER_LOG_DEBUG("Grip Pose action cached ready to pass down to HandInteraction.");
-    return;
-  }
-  LAYER_LOG_DEBUG("Couldn't find grip action in profile, skipping action caching...");
 }
 
 void InteractionState::AttachActionSet(XrSession session, XrActionSet actionSet) {
@@ -97,11 +86,6 @@ std::string InteractionState::NameOf(XrActionSet actionSet) const {
   return found == actionSets_.end() ? "" : found->second;
 }
 
-std::optional<XrAction> InteractionState::gripAction() const {
-  const std::lock_guard lock(mutex_);
-  return grip_ ? std::optional(grip_->action) : std::nullopt;
-}
-
 std::optional<ActionSpace> InteractionState::FindSpace(XrSpace space) const {
   const std::lock_guard lock(mutex_);
   const auto found = spaces_.find(space);
@@ -130,18 +114,43 @@ std::vector<ActionPath> InteractionState::GetBindings(XrPath profile, XrAction a
   return paths;
 }
 
-std::vector<ActionPath> InteractionState::SelectBindings(XrPath profile, XrAction action,
-                                                         XrPath subactionPath, bool nullMeansAll) const {
-  std::vector<ActionPath> paths = GetBindings(profile, action);
+std::vector<BoundAction> InteractionState::FindActions(XrSession session, XrPath profile, XrPath user,
+                                                       XrActionType type) const {
+  const std::lock_guard lock(mutex_);
+  std::vector<BoundAction> found;
+  const auto bindings = bindings_.find(profile);
+  if (bindings == bindings_.end()) return found;
+  const auto [firstSet, lastSet] = attached_.equal_range(session);
+  for (const auto& [action, path] : bindings->second) {
+    const auto known = actions_.find(action);
+    if (path.topLevel != user || known == actions_.end() || known->second.type != type) continue;
+    const bool isAttached = std::any_of(
+        firstSet, lastSet, [&](const auto& entry) { return entry.second == known->second.actionSet; });
+    const std::vector<XrPath>& declared = known->second.subactionPaths;
+    if (isAttached && (declared.empty() || Contains(declared, user)))
+      found.push_back({action, declared.empty() ? XR_NULL_PATH : user, path.component});
+  }
+  return found;
+}
+
+std::vector<XrPath> InteractionState::PathsWithout(const std::vector<XrPath>& users, XrAction action,
+                                                   XrPath subactionPath) const {
   const std::lock_guard lock(mutex_);
   const auto info = actions_.find(action);
-  if (info == actions_.end()) return {};
-  const std::vector<XrPath>& declared = info->second.subactionPaths;
-  if (declared.empty() || (subactionPath == XR_NULL_PATH && nullMeansAll)) return paths;
-
-  const bool isDeclared = std::find(declared.begin(), declared.end(), subactionPath) != declared.end();
-  EraseIf(paths, [&](const ActionPath& path) { return !isDeclared || path.topLevel != subactionPath; });
+  std::vector<XrPath> paths = {subactionPath};
+  if (subactionPath == XR_NULL_PATH && info != actions_.end() && !info->second.subactionPaths.empty())
+    paths = info->second.subactionPaths;
+  EraseIf(paths, [&](XrPath path) {
+    return path == XR_NULL_PATH ? !HasOtherUsers(action, users) : Contains(users, path);
+  });
   return paths;
+}
+
+bool InteractionState::HasOtherUsers(XrAction action, const std::vector<XrPath>& users) const {
+  for (const auto& [profile, bindings] : bindings_)
+    for (const Binding& binding : bindings)
+      if (binding.action == action && !Contains(users, binding.path.topLevel)) return true;
+  return false;
 }
 
 }  // namespace Zorvalith::OpenXR

@@ -23,6 +23,13 @@ struct Binding {
   ActionPath path;
 };
 
+/// An action with the subaction path that tells one of its users from the others: null when it has none.
+struct BoundAction {
+  XrAction action;
+  XrPath subactionPath;
+  const HandComponent* component;
+};
+
 struct ActionSpace {
   XrSession session;
   XrAction action;
@@ -41,9 +48,6 @@ class InteractionState {
   void AddAction(XrAction action, ActionInfo info);
   /// Replaces an earlier suggestion for the profile.
   void SetSuggestedBindings(XrPath profile, std::vector<Binding> bindings);
-  /// Remembers the action for the pose of a controller, from bindings that the runtime serves. The first
-  /// profile that has one decides.
-  void FindGripAction(XrPath profile);
   void AttachActionSet(XrSession session, XrActionSet actionSet);
   void AddActionSpace(XrSpace space, const ActionSpace& info);
 
@@ -54,33 +58,31 @@ class InteractionState {
   /// For log lines: empty when unknown.
   std::string NameOf(XrAction action) const;
   std::string NameOf(XrActionSet actionSet) const;
-  std::optional<XrAction> gripAction() const;
   std::optional<ActionSpace> FindSpace(XrSpace space) const;
   bool IsAttached(XrSession session, XrActionSet actionSet) const;
 
   /// In the order of the suggestion.
   std::vector<Binding> GetBindings(XrPath profile) const;
   std::vector<ActionPath> GetBindings(XrPath profile, XrAction action) const;
-  /// Those that answer for a subaction path. An action without subaction paths is answered by all of its
-  /// bindings, and so is `XR_NULL_PATH` where that is allowed to mean every path.
-  std::vector<ActionPath> SelectBindings(XrPath profile, XrAction action, XrPath subactionPath,
-                                         bool nullMeansAll) const;
+  /// The attached actions of a type that a profile binds to a user.
+  std::vector<BoundAction> FindActions(XrSession session, XrPath profile, XrPath user,
+                                       XrActionType type) const;
+  /// The subaction paths with which to ask for all that one of them means, but for these users. That can't be
+  /// told apart in an action without subaction paths: it is asked for as a whole, or not at all when it has
+  /// no other users.
+  std::vector<XrPath> PathsWithout(const std::vector<XrPath>& users, XrAction action,
+                                   XrPath subactionPath) const;
 
  private:
-  struct Grip {
-    XrPath profile;
-    XrAction action;
-  };
-
   void ForgetAction(XrAction action);
+  bool HasOtherUsers(XrAction action, const std::vector<XrPath>& users) const;
 
-  mutable std::mutex mutex_;  ///< guards everything below
+  mutable std::mutex mutex_;  ///< guards everything below; held by the callers of the above
   std::map<XrActionSet, std::string> actionSets_;
   std::map<XrAction, ActionInfo> actions_;
   std::map<XrPath, std::vector<Binding>> bindings_;
   std::multimap<XrSession, XrActionSet> attached_;
   std::map<XrSpace, ActionSpace> spaces_;
-  std::optional<Grip> grip_;
 };
 
 }  // namespace Zorvalith::OpenXR

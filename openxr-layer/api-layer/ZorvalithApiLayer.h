@@ -7,9 +7,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "api-layer/InteractionState.h"
+#include "api-layer/HandInteraction.h"
 #include "common/LayerInstance.h"
-#include "hand-tracking/HandInteraction.h"
 #include "hand-tracking/HandTracker.h"
 
 namespace Zorvalith::OpenXR {
@@ -106,7 +105,6 @@ class ZorvalithApiLayer {
 
   bool IsServedByLayer(const std::string& profile) const;
   void StartHandInteraction(XrSession session);
-  void StopHaptics(XrSession session, const HandInteraction::Release& release);
   /// `next` is the runtime's function of that name.
   template <typename State, typename Function>
   static XrResult GetActionState(Function DispatchTable::*next, XrSession session,

@@ -97,11 +97,10 @@ std::optional<Number> NumberFromEnvironment(const std::string& setting) {
 }
 
 void ReadEnvironment(const std::string& setting, bool& value, bool) {
-  auto text = EnvironmentVariable(Config::EnvironmentName(setting).c_str());
-  if (!text) return;
-  for (char& character : *text)
-    if (character >= 'A' && character <= 'Z') character += 'a' - 'A';
-  value = *text != "0" && *text != "false" && *text != "off" && *text != "no";
+  const auto variable = EnvironmentVariable(Config::EnvironmentName(setting).c_str());
+  if (!variable) return;
+  const std::string text = InLowerCase(*variable);
+  value = text != "0" && text != "false" && text != "off" && text != "no";
 }
 
 template <typename Number>
@@ -137,6 +136,12 @@ std::shared_ptr<const Config>& Slot() {
 }  // namespace
 
 std::shared_ptr<const Config> Config::Current() { return std::atomic_load(&Slot()); }
+
+std::string InLowerCase(std::string text) {
+  for (char& character : text)
+    if (character >= 'A' && character <= 'Z') character += 'a' - 'A';
+  return text;
+}
 
 void Config::Reload() {
   auto config = std::make_shared<Config>();

@@ -52,4 +52,7 @@ struct Config {
   void LoadFromEnvironment();
 };
 
+/// Only the letters of ASCII, so that the application's locale doesn't matter.
+std::string InLowerCase(std::string text);
+
 }  // namespace Zorvalith::OpenXR

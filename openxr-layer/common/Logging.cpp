@@ -47,6 +47,7 @@ class DebugUtilsLogSink : public spdlog::sinks::sink {
     const std::string text(message.payload.data(), message.payload.size());
     auto data =
         NewRecord<XrDebugUtilsMessengerCallbackDataEXT>(XR_TYPE_DEBUG_UTILS_MESSENGER_CALLBACK_DATA_EXT);
+    data.messageId = "ZorvalithHandTracking";
     data.functionName = message.source.funcname;
     data.message = text.c_str();
     for (const auto type :

@@ -1,7 +1,5 @@
 #include "common/PlatformContext.h"
 
-#include <strings.h>
-
 #include <filesystem>
 
 #include "common/Config.h"
@@ -21,7 +19,7 @@ Level GetLogLevel() {
   };
   const std::string text = Config::Current()->log_level;
   for (const auto& [name, level] : kLevels)
-    if (strcasecmp(text.c_str(), name) == 0) return level;
+    if (InLowerCase(text) == name) return level;
   LAYER_LOG_WARN("Unknown logging level \"{}\", defaulting to WARN", text);
   return Level::warning;
 }

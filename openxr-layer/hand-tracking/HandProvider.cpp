@@ -108,10 +108,11 @@ HandProvider::HandProvider(const LayerInstance& instance, XrSession session, XrH
       session_(session),
       hand_(hand),
       filtersHead_(instance.runtime == RuntimeKind::Meta ||
-                   Config::Current()->head_filter_moving_average_force_enabled) {
-  viewSpace_ = CreateSpace(XR_REFERENCE_SPACE_TYPE_VIEW, {}, "Failed to to create VIEW reference space: {}");
-  localSpace_ =
-      CreateSpace(XR_REFERENCE_SPACE_TYPE_LOCAL, {}, "Failed to to create LOCAL reference space: {}");
+                   Config::Current()->head_filter_moving_average_force_enabled),
+      viewSpace_(
+          CreateSpace(XR_REFERENCE_SPACE_TYPE_VIEW, {}, "Failed to to create VIEW reference space: {}")),
+      localSpace_(
+          CreateSpace(XR_REFERENCE_SPACE_TYPE_LOCAL, {}, "Failed to to create LOCAL reference space: {}")) {
   if (filtersHead_) {
     const auto config = Config::Current();
     LAYER_LOG_DEBUG("Enabling head pose filtering (Passes: '{}', Window Size: '{}')",

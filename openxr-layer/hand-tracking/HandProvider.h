@@ -25,6 +25,9 @@ class HandProvider : public TrackingConsumer {
   /// Throws ZorvalithTrackingError, or std::runtime_error when the runtime refuses a reference space.
   HandProvider(const LayerInstance& instance, XrSession session, XrHandEXT hand);
 
+  /// Stands still in the room.
+  XrSpace localSpace() const { return localSpace_; }
+
   LocatedHand LocateHandJoints(XrSpace baseSpace, XrTime time);
 
   /// Fills in a pose of `hand`, which was located for the same time and base space, and its velocity when
@@ -71,10 +74,10 @@ class HandProvider : public TrackingConsumer {
   const XrSession session_;
   const XrHandEXT hand_;
   const bool filtersHead_;
+  const XrSpace viewSpace_;
+  const XrSpace localSpace_;
 
-  std::mutex mutex_;  ///< guards everything below and the base
-  XrSpace viewSpace_ = XR_NULL_HANDLE;
-  XrSpace localSpace_ = XR_NULL_HANDLE;
+  std::mutex mutex_;                       ///< guards everything below and the base
   XrSpace trackerSpace_ = XR_NULL_HANDLE;  ///< the camera's, from the first device on
   std::unordered_map<XrSpace, History> histories_;
   XrTime lastMove_ = 0;  ///< of the spaces: the first time at which they are where they are now

@@ -21,6 +21,10 @@ XrResult CheckDataSources(const XrHandTrackingDataSourceInfoEXT& info) {
     return XR_ERROR_VALIDATION_FAILURE;
   }
   const auto* const first = info.requestedDataSources;
+  if (!first) {
+    LAYER_LOG_VALIDATION("The data sources for XR_EXT_hand_tracking_data_source are NULL.");
+    return XR_ERROR_VALIDATION_FAILURE;
+  }
   const std::set<XrHandTrackingDataSourceEXT> sources(first, first + info.requestedDataSourceCount);
   if (sources.size() < info.requestedDataSourceCount) {
     LAYER_LOG_VALIDATION("Duplicate data sources for XR_EXT_hand_tracking_data_source are not allowed.");

@@ -132,12 +132,14 @@ std::optional<Pose> ZorvalithTrackingDevice::GetPose() const {
         "Device transform is an identity matrix (unset), falling back to default device transform");
     return {};
   }
-  if (!(bottom.array().abs() <= kTolerance).all()) {
+  const bool hasAxes = (rotation.colwise().norm().array() > kTolerance).all();
+  rotation.colwise().normalize();
+  const bool isRotation = hasAxes && rotation.determinant() > 0.99f;  // 1 but for rounding
+  if (!isRotation || !transform.allFinite() || !(bottom.array().abs() <= kTolerance).all()) {
     LAYER_LOG_ERROR(
         "Device transform is a non-rigid-body transform, falling back to default device transform");
     return {};
   }
-  rotation.colwise().normalize();
   return Pose{Eigen::Quaternionf(rotation).normalized(), transform.topRightCorner<3, 1>()};
 }
 

@@ -1,9 +1,13 @@
 #include "IPCClient/IPCEndPointImpl.h"
 
+#include <google/protobuf/io/coded_stream.h>
+
 #include <algorithm>
+#include <functional>
 #include <stdexcept>
 
 #include "Metrics/Clock.h"
+#include "VeskCProtobuf/vesk_message.pb.h"
 #include "transport/Envelope.h"
 
 namespace vesk::glue {
@@ -11,8 +15,30 @@ namespace {
 
 constexpr std::int64_t kStale = 2'000'000;  // microseconds
 
-/// An application that lets more pile up has stopped reading: its messages must not fill the memory.
-constexpr std::size_t kMaxWaiting = 512 << 20;
+/// Two seconds of images, or a minute of hands. An application that stops polling mustn't fill the memory.
+constexpr std::int64_t kMaxPassing = 32 << 20;
+constexpr std::int64_t kMaxWaiting = 512 << 20;
+
+/// Whether a wire message tells only how things are just now. Senders write its type first.
+bool IsPassing(ykt::net::ByteView envelope) {
+  google::protobuf::io::CodedInputStream fields(envelope.data(), static_cast<int>(envelope.size()));
+  const auto next = [&](std::uint32_t tag) {
+    std::uint32_t value = 0;
+    return fields.ReadTag() == tag && fields.ReadVarint32(&value) ? value : 0;
+  };
+  constexpr std::uint32_t kFirstNumber = 1 << 3;
+  constexpr std::uint32_t kEvent = Message::Message::kEventFieldNumber << 3 | 2;
+  if (next(kFirstNumber) != Message::Message::Event || next(kEvent) == 0) return false;
+  switch (next(kFirstNumber)) {
+    case Message::Event::Frame:
+    case Message::Event::HeadPose:
+    case Message::Event::IMUReading:
+    case Message::Event::FiducialUpdate:
+      return true;
+    default:
+      return false;
+  }
+}
 
 }  // namespace
 
@@ -36,21 +62,48 @@ void IPCEndPointImpl::onMessage(const std::shared_ptr<ykt::net::Connection>& /*c
   message.info.size = payload.size();
   message.info.last = messageType == TransportMessageType::LastPart;
   message.info.timestamp = GetNowMicroseconds();
+  message.passing = message.info.kind == MessageInfo::Part || IsPassing(payload);
   message.payload.assign(payload.begin(), payload.end());
   {
     std::lock_guard lock(mutex_);
-    if (waiting_ + payload.size() > kMaxWaiting)
-      throw std::runtime_error("The application does not read what the tracking service sends");
-    waiting_ += payload.size();
+    count(message, 1);
     queue_.push_back(std::move(message));
+    if (waiting_ > kMaxWaiting)
+      throw std::runtime_error("The application does not read what the tracking service sends");
+    const MessageInfo& newest = queue_.back().info;
+    if (newest.kind == MessageInfo::Part) image_arriving_ = !newest.last;
+    if (waiting_passing_ > kMaxPassing && !image_arriving_) dropPassing(queue_.end(), kMaxPassing / 2);
   }
   arrived_.notify_one();
+}
+
+void IPCEndPointImpl::count(const QueuedMessage& message, std::int64_t sign) {
+  const auto size = sign * static_cast<std::int64_t>(message.payload.size());
+  waiting_ += size;
+  if (message.passing) waiting_passing_ += size;
+}
+
+/// Drops whole images and frames from the front, until no more than `left` bytes of them wait. What the
+/// reader has begun with stays.
+void IPCEndPointImpl::dropPassing(Queue::iterator end, std::int64_t left) {
+  bool in_image = image_begun_;
+  bool drops = false;
+  const auto dropped = [&](const QueuedMessage& message) {
+    const bool announced = announced_ && &message == &queue_.front();
+    if (!in_image) drops = waiting_passing_ > left && !announced;
+    if (message.info.kind == MessageInfo::Part) in_image = !message.info.last;
+    if (!drops || !message.passing) return false;
+    count(message, -1);
+    return true;
+  };
+  queue_.erase(std::remove_if(queue_.begin(), end, std::ref(dropped)), end);
 }
 
 MessageInfo IPCEndPointImpl::WaitForMessage(std::chrono::steady_clock::time_point deadline) {
   std::unique_lock lock(mutex_);
   arrived_.wait_until(lock, deadline, [this] { return !queue_.empty() || IsClosed(); });
-  return queue_.empty() ? MessageInfo() : queue_.front().info;
+  announced_ = !queue_.empty();
+  return announced_ ? queue_.front().info : MessageInfo();
 }
 
 void IPCEndPointImpl::WakeReader() {
@@ -68,30 +121,23 @@ std::uint32_t IPCEndPointImpl::ReadMessage(std::uint8_t* buffer, std::uint32_t c
 
 void IPCEndPointImpl::ReadMessageToVector(std::vector<std::uint8_t>& message) {
   std::lock_guard lock(mutex_);
-  if (!queue_.empty()) message = takeOldest();
-}
-
-std::vector<std::uint8_t> IPCEndPointImpl::takeOldest() {
-  std::vector<std::uint8_t> payload = std::move(queue_.front().payload);
-  waiting_ -= payload.size();
+  if (queue_.empty()) return;
+  QueuedMessage& oldest = queue_.front();
+  count(oldest, -1);
+  if (oldest.info.kind == MessageInfo::Part) image_begun_ = !oldest.info.last;
+  message = std::move(oldest.payload);
   queue_.pop_front();
-  return payload;
+  announced_ = false;
 }
 
-bool IPCEndPointImpl::DropStaleMessages() {
+void IPCEndPointImpl::DropStaleMessages() {
   std::lock_guard lock(mutex_);
   const std::int64_t now = GetNowMicroseconds();
   const auto fresh = std::find_if(queue_.begin(), queue_.end(), [&](const QueuedMessage& message) {
     return message.info.kind == MessageInfo::Envelope && now - message.info.timestamp < kStale;
   });
   // What is left must begin with a whole image or message.
-  auto stale = fresh - queue_.begin();
-  if (stale <= 1 || !std::prev(fresh)->info.last) return false;
-  const bool envelopes = std::any_of(queue_.begin(), fresh, [](const QueuedMessage& message) {
-    return message.info.kind == MessageInfo::Envelope;
-  });
-  while (stale-- > 0) takeOldest();
-  return envelopes;
+  if (fresh - queue_.begin() > 1 && std::prev(fresh)->info.last) dropPassing(fresh, -1);
 }
 
 }  // namespace vesk::glue

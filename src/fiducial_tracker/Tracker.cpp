@@ -66,12 +66,12 @@ void Tracker::detect(const EventIn& event) {
   const ScopedTiming timing("fiducial_tracker", 60);
   const auto& cameras = calibration->cameras();
   std::vector<Data> markers =
-      detector_->detect(event.image, cameras.at(inverted_ && cameras.size() > 1 ? 1 : 0));
+      detector_->detect(event.image, cameras.at(event.inverted && cameras.size() > 1 ? 1 : 0));
   if (markers.empty()) return;
 
   for (Data& marker : markers) marker.timestamp = event.timestamp;
   const ScopedTiming callbackTiming("callback", 60);
-  callback_(std::move(markers));
+  callback_(std::move(markers), event);
 }
 
 }  // namespace qm::fiducial

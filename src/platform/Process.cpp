@@ -23,6 +23,8 @@ std::chrono::nanoseconds read(clockid_t clock) {
 
 }  // namespace
 
+int ProcessId() { return ::getpid(); }
+
 bool SetNiceness(int niceness) {
   if (::setpriority(PRIO_PROCESS, 0, niceness) != 0) return false;
   // The kernel may share out the processors among sessions first, and a session has a niceness of its own.

@@ -9,6 +9,9 @@
 /// This process among the others, and programs that it starts.
 namespace vesk::platform {
 
+/// Another one in each fork.
+int ProcessId();
+
 // Threads inherit both of these from the one that starts them, so set them before there are others. False,
 // with the reason in `errno`, when the system refuses.
 

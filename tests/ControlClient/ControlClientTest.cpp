@@ -9,6 +9,7 @@
 #include "ControlClient/ControlClient.h"
 #include "Streaming/BroadcastServerHost.h"
 #include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
 
 namespace vesk {
 namespace {
@@ -67,8 +68,7 @@ TEST(SocketClient, ConnectsWhenTheServiceComesAndComesBack) {
   EXPECT_FALSE(client->Send("nobody listens"));
 
   const auto waitFor = [&](bool connected) {
-    for (int i = 0; i < 10000 && client->IsConnected() != connected; ++i) std::this_thread::sleep_for(1ms);
-    return client->IsConnected() == connected;
+    return test::waitUntil([&] { return client->IsConnected() == connected; });
   };
   for (int i = 0; i < 2; ++i) {
     {

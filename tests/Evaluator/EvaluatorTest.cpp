@@ -19,6 +19,7 @@
 #include "Streaming/BroadcastServerHost.h"
 #include "Streaming/StreamPayloadEncoder.h"
 #include "support/UserFolder.h"
+#include "support/WaitUntil.h"
 
 namespace vesk {
 namespace {
@@ -276,7 +277,7 @@ TEST(Evaluator, CorrectsBonesButShowsWhatTheModelSaid) {
   });
   client->SetConnectRetryInterval(std::chrono::milliseconds(2));
   client->Start();
-  while (!client->IsConnected()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  ASSERT_TRUE(test::waitUntil([&] { return client->IsConnected(); }));
 
   TestModelOptions options;
   options.leftJoints = joints(true);

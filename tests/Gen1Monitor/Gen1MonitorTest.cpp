@@ -1,5 +1,3 @@
-#include "Gen1Monitor/Gen1Monitor.h"
-
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <poll.h>
@@ -9,8 +7,10 @@
 
 #include <future>
 
+#include "Gen1Monitor/Gen1Monitor.h"
 #include "platform/FileDescriptor.h"
 #include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
 
 namespace qm {
 namespace {
@@ -23,8 +23,7 @@ class Gen1MonitorTest : public testing::Test {
   Gen1MonitorTest() { ::setenv("VESK_SOCKET_DIRECTORY", folder_.c_str(), true); }
 
   bool waitFor(const char* file) const {
-    for (int i = 0; i < 1000 && !exists(folder_ / file); ++i) std::this_thread::sleep_for(10ms);
-    return exists(folder_ / file);
+    return vesk::test::waitUntil([&] { return exists(folder_ / file); });
   }
   /// Connects as a client does, and waits until it is sent away.
   void visit() const {
@@ -73,7 +72,7 @@ TEST_F(Gen1MonitorTest, EndsWhileItWaits) {
     monitor.start();
     ASSERT_TRUE(waitFor("Vesk Service"));
     visitor = std::async(std::launch::async, [&] { visit(); });
-    while (clients_ == 0) std::this_thread::sleep_for(1ms);
+    EXPECT_TRUE(vesk::test::waitUntil([this] { return clients_ > 0; }));
   }
   visitor.get();
   EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);

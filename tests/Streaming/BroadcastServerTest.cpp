@@ -18,6 +18,7 @@
 #include "Metrics/StatsCounterSet.h"
 #include "Streaming/BroadcastServerHost.h"
 #include "Streaming/StreamPayloadEncoder.h"
+#include "support/WaitUntil.h"
 
 namespace vesk {
 namespace {
@@ -43,7 +44,7 @@ class Client {
     socket_->SetBinaryMessageHandler(note);
     socket_->SetConnectRetryInterval(2ms);
     socket_->Start();
-    while (!socket_->IsConnected()) std::this_thread::sleep_for(1ms);
+    EXPECT_TRUE(test::waitUntil([this] { return socket_->IsConnected(); }));
   }
 
   std::string next() {

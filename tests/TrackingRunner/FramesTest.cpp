@@ -1,4 +1,6 @@
 #include "TrackingRunner/Fixture.h"
+#include "TrackingRunner/LowPower.h"
+#include "support/WaitUntil.h"
 
 namespace vesk::test {
 namespace {
@@ -77,6 +79,16 @@ TEST_F(TrackingRunnerTest, LooksAtFewFramesWhileNobodyIsThere) {
   EXPECT_TRUE(diary.has("7 hands", 50));
 }
 
+TEST_F(TrackingRunnerTest, SavesPowerOnlyWhenTheSettingIsNotFalse) {
+  for (const auto& [setting, saves] : {std::pair(Value(Value::Hash()), true), {Value(false), false}}) {
+    config.set("low_power", setting);
+    LowPower power(config);
+    const auto later = LowPower::Clock::now() + 1min;
+    power.noteEvaluation(later);
+    EXPECT_EQ(power.skips(later), saves);
+  }
+}
+
 TEST_F(TrackingRunnerTest, RecordsWithAndWithoutTracking) {
   RecordingSettings settings;
   settings.format = "bin";
@@ -100,8 +112,7 @@ TEST_F(TrackingRunnerTest, RecordsWithAndWithoutTracking) {
   settings.frame_count = 3;
   for (int i = 0; i < 2; ++i) {
     runner->startRecording(settings, false);
-    for (int waits = 0; runner->isRecording() && waits < 1000; ++waits) std::this_thread::sleep_for(10ms);
-    EXPECT_FALSE(runner->isRecording());
+    EXPECT_TRUE(waitUntil([this] { return !runner->isRecording(); }));
   }
 }
 

@@ -1,4 +1,5 @@
 #include "TrackingRunner/Fixture.h"
+#include "support/WaitUntil.h"
 
 namespace vesk::test {
 namespace {
@@ -100,7 +101,7 @@ TEST_F(TrackingRunnerTest, ReportsMarkersWhileTheyAreTracked) {
   start({{"fiducial_tracker", Value::Hash{{"size", 0.06}}}});
   const auto isReported = [this] {
     diary.clear();
-    push<FiducialsDetectedMessage>(std::vector<qm::fiducial::Data>(1));
+    push<FiducialsDetectedMessage>(MarkersFound{std::vector<qm::fiducial::Data>(1), {}});
     push<ImagesOnMessage>(true);
     EXPECT_TRUE(diary.has("7 images"));
     return diary.countOf("7 markers") == 1;
@@ -108,7 +109,7 @@ TEST_F(TrackingRunnerTest, ReportsMarkersWhileTheyAreTracked) {
   EXPECT_FALSE(isReported());
   push<FiducialTrackerStateMessage>(true);
   track();  // Frames go on while the tracker gets ready.
-  while (!isReported()) std::this_thread::sleep_for(20ms);
+  EXPECT_TRUE(waitUntil(isReported));
   push<FiducialTrackerStateMessage>(false);
   EXPECT_FALSE(isReported());
 }

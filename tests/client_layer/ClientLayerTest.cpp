@@ -14,6 +14,7 @@
 #include "client_layer/ClientLayer.h"
 #include "client_layer/FakeCoreLayer.h"
 #include "support/UserFolder.h"
+#include "support/WaitUntil.h"
 #include "utility/Json.h"
 
 namespace vesk {
@@ -587,7 +588,7 @@ TEST(ClientLayer, GivesUpAtTheThirdError) {
   Config store("");
   ClientLayer layer(core, store);
   layer.start();
-  while (!layer.hasFailed()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  EXPECT_TRUE(test::waitUntil([&] { return layer.hasFailed(); }));
   EXPECT_EQ(core.errors, 3);
 }
 

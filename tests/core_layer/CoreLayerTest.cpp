@@ -3,6 +3,7 @@
 #include "Fixture.h"
 #include "core_layer/CoreLayer.h"
 #include "support/ErrorOf.h"
+#include "support/WaitUntil.h"
 
 namespace vesk::test {
 namespace {
@@ -164,8 +165,7 @@ TEST_F(CoreLayerTest, GivesUpAfterThreeErrors) {
   EXPECT_FALSE(core->hasFailed());
 
   push<Failing>();
-  for (int i = 0; i < 1000 && !core->hasFailed(); ++i) std::this_thread::sleep_for(10ms);
-  EXPECT_TRUE(core->hasFailed());
+  EXPECT_TRUE(waitUntil([this] { return core->hasFailed(); }));
   core->Stop();
   core->Stop();
 }

@@ -1,6 +1,7 @@
 #include "HandlersTest.h"
 #include "handlers/RecordingMessageHandler.h"
 #include "support/UserFolder.h"
+#include "support/WaitUntil.h"
 
 namespace vesk::test {
 namespace {
@@ -36,8 +37,7 @@ TEST_F(RecordingHandlerTest, RecordsTheCameraThatIsAskedFor) {
                  R"({"payload":{"device_id":2,"recording":true},"status":0,"type":"IsRecording"})"},
                 {R"({"type":"IsRecording","payload":{}})",
                  R"({"payload":{"recording":false},"status":0,"type":"IsRecording"})"}});
-  for (int i = 0; file_size(user / "a.bin") <= 16 && i < 1000; ++i)  // more than the header
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  EXPECT_TRUE(waitUntil([this] { return file_size(user / "a.bin") > 16; })) << "only the header";
 
   // Without a payload it is the stored device, and the answer still names the files.
   config.set("recording_settings", Value::Hash{{"device_id", 2}});

@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
-#include <thread>
 
 #include "DataStructures/Version.h"
 #include "Metrics/StatsCounterSet.h"
@@ -12,6 +11,7 @@
 #include "handlers/TrackingMessageHandlers.h"
 #include "support/ErrorOf.h"
 #include "support/UserFolder.h"
+#include "support/WaitUntil.h"
 #include "utility/Json.h"
 
 namespace vesk {
@@ -31,7 +31,7 @@ class SettingsHandlersTest : public testing::Test {
     device.transforms.deviceTransform(0, 3) = 0.0123456789F;
     core.report<CoreDeviceList>(std::vector{device});
     clients.start();
-    while (clients.get_devices().empty()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_TRUE(test::waitUntil([this] { return !clients.get_devices().empty(); }));
   }
 
   struct Case {

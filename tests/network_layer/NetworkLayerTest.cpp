@@ -10,6 +10,7 @@
 #include "VeskProtocol/FlatbufferConversions.h"
 #include "VeskProtocol/ImageLayout.h"
 #include "network_layer/NetworkLayer.h"
+#include "support/WaitUntil.h"
 #include "transport/server/TCPAsioServer.h"
 
 namespace vesk {
@@ -329,7 +330,7 @@ TEST(NetworkLayer, TellsThatItHasFailed) {
   NetworkLayer network(layer, nullptr);
   EXPECT_FALSE(network.hasFailed());
   network.start({}, std::make_shared<ykt::net::LocalAsioServer>(ykt::net::startedContext(), "service", true));
-  while (!network.hasFailed()) std::this_thread::yield();
+  EXPECT_TRUE(test::waitUntil([&] { return network.hasFailed(); }));
 }
 
 TEST(NetworkLayer, StopsWhileClientsComeAndGo) {

@@ -49,6 +49,7 @@ TEST(TrackingDevice, FindsTheFramesAroundATime) {
 TEST(TrackingDevice, TrustsThePoseOfServicesThatKnowIt) {
   const auto connection = std::make_shared<ClientConnection>("{}");
   const Pose turned = scene::Turned(90, Eigen::Vector3f::UnitY(), {1, 2, 3});
+  const float half = std::sqrt(0.5f);
   const struct {
     VESK_VERSION service;
     Pose pose;
@@ -57,12 +58,15 @@ TEST(TrackingDevice, TrustsThePoseOfServicesThatKnowIt) {
                {{5, 12, 0}, turned, true},
                {{5, 12, 0}, {}, false},
                {{5, 13, 0}, {}, true},
-               {{0, 0, 0}, turned, true}};
+               {{0, 0, 0}, turned, true},
+               {{6, 2, 0}, {{0, half, 0, 0}, {1, 2, 3}}, false},  // no rotation at all
+               {{6, 2, 0}, {turned.orientation, {1, NAN, 3}}, false},
+               {{6, 2, 0}, {{NAN, 0, 0, 0}, {1, 2, 3}}, false}};
   for (const auto& [service, pose, isTrusted] : cases) {
     Script().devices = {{"A", pose}};
     Script().service = service;
     const auto known = ZorvalithTrackingDevice(connection, {nullptr, 1}).GetPose();
-    EXPECT_EQ(known.has_value(), isTrusted) << service.major << '.' << service.minor;
+    EXPECT_EQ(known.has_value(), isTrusted) << fmt::format("{}", pose);
     const Eigen::Vector3f point(0, 0, -1);
     EXPECT_TRUE(!known || (*known * point - pose * point).norm() < 1e-5f);
   }

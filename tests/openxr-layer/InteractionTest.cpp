@@ -6,22 +6,34 @@
 #include "harness/Application.h"
 
 using namespace std::chrono_literals;
-using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 using Zorvalith::OpenXR::NewRecord;
 
 namespace {
 
-constexpr const char* kLeft = "/user/hand/left";
 constexpr const char* kHandProfile = "/interaction_profiles/ext/hand_interaction_ext";
 constexpr const char* kControllerProfile = "/interaction_profiles/khr/simple_controller";
 
 XrPath Path(const std::string& text) { return Runtime().Path(text); }
 
-/// An application that can be used with hands and with controllers.
+constexpr const char* kHands[] = {"/user/hand/left", "/user/hand/right"};
+
+/// How an application binds its actions to hands and to controllers.
+struct Way {
+  const char* name = "one action for both hands";
+  bool hasOwnActions = false;      ///< each hand has
+  bool hasPaths = true;            ///< the actions have subaction paths
+  const char* pose = "grip/pose";  ///< of the controllers, or null
+};
+
+/// An application that can be used with hands and with controllers. Hands are 0 and 1, or `kBoth`.
 struct Player : Application {
   using Bindings = std::vector<std::pair<XrAction, std::string>>;
+  using Actions = std::array<XrAction, 2>;  ///< by hand; often one and the same
+  static constexpr int kBoth = 2;
 
-  Player() : Application({"XR_EXT_hand_tracking", "XR_EXT_hand_interaction", "XR_EXT_palm_pose"}) {
+  explicit Player(const Way& way = {})
+      : Application({"XR_EXT_hand_tracking", "XR_EXT_hand_interaction", "XR_EXT_palm_pose"}), way(way) {
     Prepare();
   }
 
@@ -29,25 +41,25 @@ struct Player : Application {
     auto info = NewRecord<XrActionSetCreateInfo>(XR_TYPE_ACTION_SET_CREATE_INFO);
     std::strcpy(info.actionSetName, "play");
     CALL(*this, xrCreateActionSet)(instance, &info, &actionSet);
-    click = CreateAction("click", XR_ACTION_TYPE_BOOLEAN_INPUT, true);
-    pull = CreateAction("pull", XR_ACTION_TYPE_FLOAT_INPUT, true);
-    grip = CreateAction("grip", XR_ACTION_TYPE_POSE_INPUT, true);
-    point = CreateAction("point", XR_ACTION_TYPE_POSE_INPUT, false);
-    start = CreateAction("start", XR_ACTION_TYPE_BOOLEAN_INPUT, false);
-    tremble = CreateAction("tremble", XR_ACTION_TYPE_VIBRATION_OUTPUT, true);
-    Suggest(kHandProfile, {{click, "/user/hand/left/input/pinch_ext/value"},
-                           {click, "/user/hand/right/input/pinch_ext/value"},
-                           {start, "/user/hand/left/input/pinch_ext/value"},
-                           {start, "/user/hand/right/input/pinch_ext/value"},
-                           {pull, "/user/hand/left/input/grasp_ext/value"},
-                           {grip, "/user/hand/left/input/grip/pose"},
-                           {point, "/user/hand/left/input/aim/pose"}});
-    Suggest(kControllerProfile, {{click, "/user/hand/left/input/select/click"},
-                                 {grip, "/user/hand/left/input/grip/pose"},
-                                 {tremble, "/user/hand/left/output/haptic"}});
+    click = CreateActions("click", XR_ACTION_TYPE_BOOLEAN_INPUT);
+    pull = CreateActions("pull", XR_ACTION_TYPE_FLOAT_INPUT);
+    grip = CreateActions("grip", XR_ACTION_TYPE_POSE_INPUT);
+    tremble = CreateActions("tremble", XR_ACTION_TYPE_VIBRATION_OUTPUT);
+
+    Bindings hands, controllers;
+    for (int i = 0; i < 2; ++i) {
+      const std::string hand = kHands[i];
+      hands.insert(hands.end(), {{click[i], hand + "/input/pinch_ext/value"},
+                                 {pull[i], hand + "/input/grasp_ext/value"},
+                                 {grip[i], hand + "/input/grip/pose"}});
+      controllers.insert(controllers.end(),
+                         {{click[i], hand + "/input/select/click"}, {tremble[i], hand + "/output/haptic"}});
+      if (way.pose) controllers.emplace_back(grip[i], hand + "/input/" + way.pose);
+    }
+    Suggest(kHandProfile, hands);
+    Suggest(kControllerProfile, controllers);
     Attach();
-    gripSpace = CreateSpace(grip, kLeft);
-    pointSpace = CreateSpace(point, "");
+    for (int i = 0; i < 2; ++i) gripSpaces[i] = CreateSpace(grip[i], i);
   }
 
   void Attach() {
@@ -55,16 +67,18 @@ struct Player : Application {
     EXPECT_EQ(CALL(*this, xrAttachSessionActionSets)(session, &info), XR_SUCCESS);
   }
 
-  XrAction CreateAction(const char* name, XrActionType type, bool hasHands) {
-    const XrPath hands[] = {Path(kLeft), Path("/user/hand/right")};
+  Actions CreateActions(const std::string& name, XrActionType type) {
+    const XrPath hands[] = {Path(kHands[0]), Path(kHands[1])};
     auto info = NewRecord<XrActionCreateInfo>(XR_TYPE_ACTION_CREATE_INFO);
-    std::strcpy(info.actionName, name);
+    std::strcpy(info.actionName, name.c_str());
     info.actionType = type;
-    info.countSubactionPaths = hasHands ? 2 : 0;
+    info.countSubactionPaths = way.hasPaths ? 2 : 0;
     info.subactionPaths = hands;
-    XrAction action = XR_NULL_HANDLE;
-    CALL(*this, xrCreateAction)(actionSet, &info, &action);
-    return action;
+    Actions actions{};
+    CALL(*this, xrCreateAction)(actionSet, &info, &actions[0]);
+    actions[1] = actions[0];
+    if (way.hasOwnActions) CALL(*this, xrCreateAction)(actionSet, &info, &actions[1]);
+    return actions;
   }
 
   void Suggest(const char* profile, const Bindings& bindings) {
@@ -76,10 +90,13 @@ struct Player : Application {
     EXPECT_EQ(CALL(*this, xrSuggestInteractionProfileBindings)(instance, &info), XR_SUCCESS);
   }
 
-  XrSpace CreateSpace(XrAction action, const std::string& hand) {
+  /// The subaction path with which this application means a hand.
+  XrPath PathOf(int hand) const { return hand == kBoth || !way.hasPaths ? XR_NULL_PATH : Path(kHands[hand]); }
+
+  XrSpace CreateSpace(XrAction action, int hand) {
     auto info = NewRecord<XrActionSpaceCreateInfo>(XR_TYPE_ACTION_SPACE_CREATE_INFO);
     info.action = action;
-    info.subactionPath = hand.empty() ? XR_NULL_PATH : Path(hand);
+    info.subactionPath = PathOf(hand);
     info.poseInActionSpace.orientation.w = 1;
     XrSpace space = XR_NULL_HANDLE;
     CALL(*this, xrCreateActionSpace)(session, &info, &space);
@@ -87,30 +104,69 @@ struct Player : Application {
   }
 
   XrResult Sync() {
-    const auto info = NewRecord<XrActionsSyncInfo>(XR_TYPE_ACTIONS_SYNC_INFO);
+    const XrActiveActionSet active{actionSet, XR_NULL_PATH};
+    const XrActionsSyncInfo info{XR_TYPE_ACTIONS_SYNC_INFO, nullptr, 1, &active};
     return CALL(*this, xrSyncActions)(session, &info);
   }
 
-  XrActionStateBoolean Click(const char* hand = kLeft) { return Button(click, hand); }
-  XrActionStateBoolean Button(XrAction action, const char* hand = "") {
-    const XrActionStateGetInfo info{XR_TYPE_ACTION_STATE_GET_INFO, nullptr, action,
-                                    *hand ? Path(hand) : XR_NULL_PATH};
+  XrActionStateGetInfo Ask(const Actions& actions, int hand) const {
+    return {XR_TYPE_ACTION_STATE_GET_INFO, nullptr, actions[hand % kBoth], PathOf(hand)};
+  }
+  XrActionStateBoolean Click(int hand = 0) {
+    const XrActionStateGetInfo info = Ask(click, hand);
     auto state = NewRecord<XrActionStateBoolean>(XR_TYPE_ACTION_STATE_BOOLEAN);
     EXPECT_EQ(CALL(*this, xrGetActionStateBoolean)(session, &info, &state), XR_SUCCESS);
     return state;
   }
-
-  XrActionStateFloat Pull() {
-    const XrActionStateGetInfo info{XR_TYPE_ACTION_STATE_GET_INFO, nullptr, pull, Path(kLeft)};
+  XrActionStateFloat Pull(int hand = 0) {
+    const XrActionStateGetInfo info = Ask(pull, hand);
     auto state = NewRecord<XrActionStateFloat>(XR_TYPE_ACTION_STATE_FLOAT);
     EXPECT_EQ(CALL(*this, xrGetActionStateFloat)(session, &info, &state), XR_SUCCESS);
     return state;
   }
+  bool HasGrip(int hand) {
+    const XrActionStateGetInfo info = Ask(grip, hand);
+    auto state = NewRecord<XrActionStatePose>(XR_TYPE_ACTION_STATE_POSE);
+    EXPECT_EQ(CALL(*this, xrGetActionStatePose)(session, &info, &state), XR_SUCCESS);
+    return state.isActive;
+  }
 
-  std::string Profile() {
+  void Tremble(int hand) {
+    const XrHapticActionInfo info{XR_TYPE_HAPTIC_ACTION_INFO, nullptr, tremble[hand % kBoth], PathOf(hand)};
+    const auto vibration = NewRecord<XrHapticVibration>(XR_TYPE_HAPTIC_VIBRATION);
+    EXPECT_EQ(CALL(*this, xrApplyHapticFeedback)(session, &info,
+                                                 reinterpret_cast<const XrHapticBaseHeader*>(&vibration)),
+              XR_SUCCESS);
+  }
+
+  std::string Profile(int hand = 0) {
     auto state = NewRecord<XrInteractionProfileState>(XR_TYPE_INTERACTION_PROFILE_STATE);
-    CALL(*this, xrGetCurrentInteractionProfile)(session, Path(kLeft), &state);
+    CALL(*this, xrGetCurrentInteractionProfile)(session, Path(kHands[hand]), &state);
     return state.interactionProfile ? Runtime().paths[state.interactionProfile - 1] : "";
+  }
+
+  /// What the user is told to press.
+  std::vector<std::string> NamesOf(const Actions& actions) {
+    const XrBoundSourcesForActionEnumerateInfo bound{XR_TYPE_BOUND_SOURCES_FOR_ACTION_ENUMERATE_INFO, nullptr,
+                                                     actions[0]};
+    const auto enumerate = CALL(*this, xrEnumerateBoundSourcesForAction);
+    uint32_t count = 0;
+    EXPECT_EQ(enumerate(session, &bound, 0, &count, nullptr), XR_SUCCESS);
+    std::vector<XrPath> sources(count);
+    if (count > 1) {
+      EXPECT_EQ(enumerate(session, &bound, count - 1, &count, sources.data()), XR_ERROR_SIZE_INSUFFICIENT);
+    }
+    EXPECT_EQ(enumerate(session, &bound, count, &count, sources.data()), XR_SUCCESS);
+
+    std::vector<std::string> names;
+    for (const XrPath source : sources) {
+      const XrInputSourceLocalizedNameGetInfo info{XR_TYPE_INPUT_SOURCE_LOCALIZED_NAME_GET_INFO, nullptr,
+                                                   source, 7};
+      char name[64];
+      EXPECT_EQ(CALL(*this, xrGetInputSourceLocalizedName)(session, &info, 64, &count, name), XR_SUCCESS);
+      names.emplace_back(name);
+    }
+    return names;
   }
 
   XrSpaceLocation LocateSpace(XrSpace space, XrSpaceVelocity* velocity = nullptr) {
@@ -125,38 +181,48 @@ struct Player : Application {
   testing::AssertionResult WaitFor(Condition condition) {
     for (int frame = 0; frame < 500; ++frame) {
       Sync();
-      LocateSpace(gripSpace);
       if (condition()) return testing::AssertionSuccess();
       std::this_thread::sleep_for(5ms);
     }
     return testing::AssertionFailure();
   }
 
-  void PushProfileChanged() {
-    const XrEventDataInteractionProfileChanged change{XR_TYPE_EVENT_DATA_INTERACTION_PROFILE_CHANGED, nullptr,
-                                                      session};
-    XrEventDataBuffer event{};
-    std::memcpy(&event, &change, sizeof change);
-    Runtime().Push(event);
+  void SkipEvents() {
+    while (PollEvent() != XR_TYPE_UNKNOWN) {
+    }
   }
 
-  void MoveController(const Eigen::Vector3f& position) {
+  static void SetController(int hand, const ScriptedRuntime::Controller& controller) {
     const std::lock_guard lock(Runtime().mutex);
-    auto& controller = Runtime().controllers[kLeft];
-    controller.pose.position = position;
-    if (std::exchange(controller.isTracked, true)) return;
-    controller.profile = Path(kControllerProfile);
-    PushProfileChanged();
+    auto& known = Runtime().controllers[kHands[hand]];
+    known.profile = controller.profile;
+    known.isTracked = controller.profile != XR_NULL_PATH;
+    known.pose = controller.pose;
+    known.pressed = controller.pressed;
   }
+  /// The user holds a controller, and it trembles a little.
+  void HoldController(int hand) {
+    const float sway = 0.0005f * static_cast<float>(++steps);
+    SetController(
+        hand, {Path(kControllerProfile),
+               true,
+               {Eigen::Quaternionf::Identity(), scene::Wrist(hand == 0) - sway * Eigen::Vector3f::UnitZ()}});
+  }
+  static void PutControllerDown(int hand) {
+    SetController(hand, {Path(kControllerProfile), true, {Eigen::Quaternionf::Identity(), kTable}});
+  }
+  static inline const Eigen::Vector3f kTable{0, -1, -1};
 
+  const Way way;
   XrActionSet actionSet = XR_NULL_HANDLE;
-  XrAction click, pull, grip, point, start, tremble;
-  XrSpace gripSpace, pointSpace;
+  Actions click, pull, grip, tremble;
+  std::array<XrSpace, 2> gripSpaces{};
+  int steps = 0;
 };
 
 TEST(HandInteraction, TurnsPinchAndGrabIntoActions) {
   Player player;
-  EXPECT_THAT(Runtime().suggestedProfiles, ElementsAre(kControllerProfile));
+  EXPECT_EQ(Runtime().bindings.count(Path(kHandProfile)), 0u) << "the runtime may not know it";
   EXPECT_EQ(player.PollEvent(), XR_TYPE_EVENT_DATA_INTERACTION_PROFILE_CHANGED);
   EXPECT_EQ(player.Profile(), kHandProfile);
   ASSERT_TRUE(player.WaitFor([&] { return player.Click().isActive; }));
@@ -168,12 +234,18 @@ TEST(HandInteraction, TurnsPinchAndGrabIntoActions) {
   } steps[] = {{0.5f, false, false, 0.1f}, {0.61f, false, false, 0.2f}, {0.62f, true, true, 0.3f},
                {0.4f, true, false, 0.9f},  {0.29f, false, true, 0.5f},  {0.4f, false, false, 0.4f}};
   for (const auto& step : steps) {
+    const XrTime start = ScriptedRuntime::TimeAt(scene::Now());
     player.layer->client().SetHands({step.pinch, step.grab});
     ASSERT_TRUE(player.WaitFor([&] { return player.Pull().currentState == step.grab; }));
     EXPECT_TRUE(player.Pull().changedSinceLastSync);
     EXPECT_EQ(player.Click().currentState, step.isPressed) << step.pinch;
     EXPECT_EQ(player.Click().changedSinceLastSync, step.hasChanged) << step.pinch;
-    EXPECT_EQ(player.Click("").currentState, step.isPressed) << "no path means both hands";
+    EXPECT_EQ(player.Click(Player::kBoth).currentState, step.isPressed) << "no path means both hands";
+
+    constexpr XrDuration kTwoFrames = 17'000'000;  // the hand changes with a frame that is on its way
+    EXPECT_GT(player.Pull().lastChangeTime, start - kTwoFrames);
+    EXPECT_EQ(player.Click().lastChangeTime > start - kTwoFrames, step.hasChanged) << step.pinch;
+
     std::this_thread::sleep_for(20ms);
     player.Sync();
     EXPECT_FALSE(player.Pull().changedSinceLastSync || player.Click().changedSinceLastSync);
@@ -184,78 +256,165 @@ TEST(HandInteraction, TurnsPinchAndGrabIntoActions) {
   EXPECT_FALSE(player.Click().isActive);
 }
 
-TEST(HandInteraction, GivesTheHandOverToItsControllerAndBack) {
-  Player player;
-  ASSERT_TRUE(player.WaitFor([&] { return player.Click().isActive; }));
-  player.MoveController(scene::Wrist(true));
-  while (player.PollEvent() != XR_TYPE_UNKNOWN) {
+/// Who answers for the left hand, however the application is written: the hand (H), its controller (C) or
+/// nobody.
+TEST(HandInteraction, IsServedByHandOrController) {
+  enum Controller { kNone, kHeld, kOnTheTable };
+  const struct {
+    const char* situation;
+    bool hasCamera, isSeen;
+    Controller controller;
+    const char* answers;  ///< by way
+  } rows[] = {{"nothing", true, false, kNone, "-----"},
+              {"a hand", true, true, kNone, "HHHHH"},
+              {"a hand that holds a controller", true, true, kHeld, "CCCCH"},
+              {"a hand beside a controller", true, true, kOnTheTable, "HHHHH"},
+              {"a controller that the camera doesn't see", true, false, kHeld, "CCCCC"},
+              {"a controller without a camera", false, false, kHeld, "CCCCC"}};
+  const Way ways[] = {{},
+                      {"an action for each hand, without subaction paths", true, false},
+                      {"one action without subaction paths", false, false},
+                      {"no grip of the controller", false, true, "aim/pose"},
+                      {"no pose of the controller", false, true, nullptr}};
+  for (size_t way = 0; way < std::size(ways); ++way) {
+    SCOPED_TRACE(ways[way].name);
+    Player player(ways[way]);
+    for (const auto& row : rows) {
+      SCOPED_TRACE(row.situation);
+      ClientScript& client = player.layer->client();
+      client.SetHands({0, 0, row.isSeen, false});
+      if (!row.hasCamera) client.Connect({});
+      const char answer = row.answers[way];
+      const bool isController = answer == 'C';
+      EXPECT_TRUE(player.WaitFor([&] {
+        if (row.controller == kNone) Player::SetController(0, {});
+        if (row.controller == kHeld) player.HoldController(0);
+        if (row.controller == kOnTheTable) Player::PutControllerDown(0);
+        return player.Profile() == (isController ? kControllerProfile : kHandProfile) &&
+               player.Click().isActive == (answer != '-');
+      }));
+
+      Runtime().controllers[kHands[0]].pressed = row.controller == kHeld && isController;
+      player.Sync();
+      EXPECT_EQ(player.Click().currentState, isController);
+      EXPECT_EQ(player.HasGrip(0), answer == 'H' || (isController && ways[way].pose));
+      const XrSpaceLocation location = player.LocateSpace(player.gripSpaces[0]);
+      EXPECT_EQ(location.locationFlags != 0, player.HasGrip(0));
+      EXPECT_EQ(player.NamesOf(player.click)[0], isController ? "Controller" : "Left Hand Pinch");
+      player.Tremble(0);
+      EXPECT_EQ(Runtime().controllers[kHands[0]].haptics, isController);
+      EXPECT_EQ(player.Profile(1), kHandProfile) << "the other hand holds none";
+    }
   }
-  EXPECT_EQ(player.Profile(), kHandProfile);
-
-  // The controller moves in the hand.
-  int step = 0;
-  EXPECT_TRUE(player.WaitFor([&] {
-    player.MoveController(scene::Wrist(true) + Eigen::Vector3f(0, 0, -0.0005f * static_cast<float>(++step)));
-    return player.Profile() == kControllerProfile;
-  }));
-  EXPECT_EQ(player.PollEvent(), XR_TYPE_EVENT_DATA_INTERACTION_PROFILE_CHANGED);
-  Runtime().controllers[kLeft].pressed = true;
-  player.layer->client().SetHands({0, 0});
-  player.Sync();
-  EXPECT_TRUE(player.Click().currentState) << "the runtime answers now";
-  EXPECT_TRUE(player.Button(player.start).currentState) << "the controller or the other hand";
-  const XrHapticActionInfo haptics{XR_TYPE_HAPTIC_ACTION_INFO, nullptr, player.tremble, XR_NULL_PATH};
-  const auto vibration = NewRecord<XrHapticVibration>(XR_TYPE_HAPTIC_VIBRATION);
-  CALL(player, xrApplyHapticFeedback)
-  (player.session, &haptics, reinterpret_cast<const XrHapticBaseHeader*>(&vibration));
-  EXPECT_EQ(Runtime().controllers[kLeft].haptics, 1);
-  EXPECT_EQ(Runtime().controllers["/user/hand/right"].haptics, 0) << "that hand holds none";
-
-  // It is put down.
-  player.MoveController(scene::Wrist(true) + Eigen::Vector3f(0.5f, 0, 0));
-  EXPECT_TRUE(player.WaitFor([&] { return player.Profile() == kHandProfile; }));
-  EXPECT_EQ(player.PollEvent(), XR_TYPE_EVENT_DATA_INTERACTION_PROFILE_CHANGED);
-  EXPECT_EQ(Runtime().controllers[kLeft].haptics, 0);
-  EXPECT_TRUE(player.WaitFor([&] { return player.Click().isActive; }));
-  EXPECT_FALSE(player.Click().currentState);
 }
 
-TEST(HandInteraction, LeavesTheControllersWhenThereIsNoCamera) {
+TEST(HandInteraction, LeavesEverythingToHandsWhereTheUserWantsThat) {
+  setenv("ZORVALITH_OPENXR_FEATURE_HAND_INTERACTION_CONTROLLER_SWITCHING", "off", 1);
   Player player;
-  ASSERT_TRUE(player.WaitFor([&] { return player.Click().isActive; }));
-  player.layer->client().Connect({});
-  ASSERT_TRUE(player.WaitFor([&] { return !player.Click().isActive; }));
-  player.MoveController({0, 0, -1});
-  while (player.PollEvent() != XR_TYPE_UNKNOWN) {
+  unsetenv("ZORVALITH_OPENXR_FEATURE_HAND_INTERACTION_CONTROLLER_SWITCHING");
+  player.layer->client().SetHands({0, 0, false, false});
+  player.HoldController(0);
+  for (int frame = 0; frame < 30; ++frame, std::this_thread::sleep_for(5ms)) player.Sync();
+  EXPECT_EQ(player.Profile(), kHandProfile);
+  EXPECT_FALSE(player.Click().isActive || player.Click(Player::kBoth).isActive ||
+               player.HasGrip(Player::kBoth));
+}
+
+TEST(HandInteraction, CombinesAHandAndTheOthersController) {
+  for (const bool hasPaths : {true, false}) {
+    SCOPED_TRACE(hasPaths);
+    Player player({"", false, hasPaths});
+    player.layer->client().SetHands({0, 0, true, false});
+    ASSERT_TRUE(player.WaitFor([&] { return player.Click().isActive; }));
+    player.HoldController(1);
+    player.Sync();
+    EXPECT_EQ(player.Profile(1), kControllerProfile);
+    EXPECT_FALSE(player.Click(Player::kBoth).currentState);
+    EXPECT_THAT(player.NamesOf(player.click), UnorderedElementsAre("Left Hand Pinch", "Controller"));
+
+    player.layer->client().SetHands({1, 0.5f, true, false});
+    EXPECT_TRUE(player.WaitFor([&] { return player.Click(Player::kBoth).currentState; })) << "a pinch";
+    EXPECT_TRUE(player.Click(Player::kBoth).changedSinceLastSync);
+    EXPECT_EQ(player.Pull(Player::kBoth).currentState, 0.5f);
+    Runtime().controllers[kHands[1]].pressed = true;
+    std::this_thread::sleep_for(20ms);
+    player.Sync();
+    EXPECT_TRUE(player.Click(Player::kBoth).currentState);
+    EXPECT_FALSE(player.Click(Player::kBoth).changedSinceLastSync) << "something was pressed already";
+    player.layer->client().SetHands({0, 0, true, false});
+    EXPECT_TRUE(player.WaitFor([&] { return player.Pull(Player::kBoth).currentState == 0; }));
+    EXPECT_TRUE(player.Click(Player::kBoth).currentState) << "the controller alone";
+
+    player.Tremble(Player::kBoth);
+    EXPECT_EQ(Runtime().controllers[kHands[1]].haptics, 1);
   }
-  EXPECT_TRUE(player.WaitFor([&] { return player.Profile() == kControllerProfile; }));
-  EXPECT_EQ(player.LocateSpace(player.gripSpace).pose.position.z, -1);
+}
+
+TEST(HandInteraction, StopsOnlyTheControllerThatIsPutDown) {
+  for (const bool hasPaths : {true, false}) {
+    SCOPED_TRACE(hasPaths);
+    Player player({"", !hasPaths, hasPaths});
+    ASSERT_TRUE(player.WaitFor([&] {
+      for (const int hand : {0, 1}) player.HoldController(hand);
+      return player.Profile(0) == kControllerProfile && player.Profile(1) == kControllerProfile;
+    }));
+    player.SkipEvents();
+    for (const int hand : {0, 1}) player.Tremble(hand);
+    Player::PutControllerDown(0);
+    EXPECT_TRUE(player.WaitFor([&] { return player.Profile(0) == kHandProfile; }));
+    EXPECT_EQ(player.PollEvent(), XR_TYPE_EVENT_DATA_INTERACTION_PROFILE_CHANGED);
+    EXPECT_EQ(Runtime().controllers[kHands[0]].haptics, 0);
+    EXPECT_EQ(Runtime().controllers[kHands[1]].haptics, 1);
+  }
+}
+
+TEST(HandInteraction, FollowsOneHandWithAPoseForBoth) {
+  Player player({"", false, false});
+  // Where the pose is, from left to right; 0 when it isn't active.
+  const auto across = [&] {
+    const XrSpaceLocation location = player.LocateSpace(player.gripSpaces[0]);
+    EXPECT_EQ(location.locationFlags != 0, player.HasGrip(Player::kBoth));
+    return location.locationFlags ? location.pose.position.x : 0;
+  };
+  ClientScript& client = player.layer->client();
+  client.SetHands({0, 0, false, true});
+  EXPECT_TRUE(player.WaitFor([&] { return player.HasGrip(Player::kBoth); }));
+  EXPECT_GT(across(), 0.1f);
+  client.SetHands({0, 0, true, true});
+  std::this_thread::sleep_for(50ms);
+  player.Sync();
+  EXPECT_GT(across(), 0.1f) << "it stays with the right hand";
+  client.SetHands({0, 0, true, false});
+  EXPECT_TRUE(player.WaitFor([&] { return across() < -0.1f; }));
 }
 
 TEST(HandInteraction, LocatesActionSpaces) {
   Player player;
-  ASSERT_TRUE(player.WaitFor([&] { return player.LocateSpace(player.gripSpace).locationFlags != 0; }));
+  const XrSpace gripSpace = player.gripSpaces[0];
+  ASSERT_TRUE(player.WaitFor([&] { return player.LocateSpace(gripSpace).locationFlags != 0; }));
   auto velocity = NewRecord<XrSpaceVelocity>(XR_TYPE_SPACE_VELOCITY);
-  const XrSpaceLocation grip = player.LocateSpace(player.gripSpace, &velocity);
+  ASSERT_TRUE(player.WaitFor([&] {
+    player.LocateSpace(gripSpace, &velocity);
+    return velocity.velocityFlags == 3u;
+  }));
+  const XrSpaceLocation grip = player.LocateSpace(gripSpace, &velocity);
   const Eigen::Vector3f palm = scene::Wrist(true) - Eigen::Vector3f(0, 0.01f, 0.0325f);
   EXPECT_LT((Zorvalith::OpenXR::FromXr(grip.pose.position) - palm).norm(), 0.01f);
-  EXPECT_EQ(velocity.velocityFlags, 3u);
   EXPECT_LT(Zorvalith::OpenXR::FromXr(velocity.linearVelocity).norm(), 0.1f);
-  EXPECT_NE(player.LocateSpace(player.pointSpace).locationFlags, 0u) << "an action without subaction paths";
 
   player.layer->client().SetHands({0, 0, false, false});
-  const auto isGone = [&] { return player.LocateSpace(player.gripSpace, &velocity).locationFlags == 0; };
+  const auto isGone = [&] { return player.LocateSpace(gripSpace, &velocity).locationFlags == 0; };
   ASSERT_TRUE(player.WaitFor(isGone));
   EXPECT_EQ(velocity.velocityFlags, 0u);
 
   // A reference space under the handle of an action space is no hand.
-  CALL(player, xrDestroySpace)(player.gripSpace);
+  CALL(player, xrDestroySpace)(gripSpace);
   auto info = NewRecord<XrReferenceSpaceCreateInfo>(XR_TYPE_REFERENCE_SPACE_CREATE_INFO);
   info.referenceSpaceType = XR_REFERENCE_SPACE_TYPE_LOCAL;
   info.poseInReferenceSpace = {{0, 0, 0, 1}, {1, 2, 3}};
   XrSpace space = XR_NULL_HANDLE;
   CALL(player, xrCreateReferenceSpace)(player.session, &info, &space);
-  ASSERT_EQ(space, player.gripSpace);
+  ASSERT_EQ(space, gripSpace);
   EXPECT_EQ(player.LocateSpace(space).pose.position.y, 2);
 }
 
@@ -264,41 +423,23 @@ TEST(HandInteraction, ServesASecondSessionWithNewActions) {
   ASSERT_TRUE(player.WaitFor([&] { return player.Click().isActive; }));
   player.DestroySession();
   EXPECT_EQ(player.PollEvent(), XR_TYPE_UNKNOWN) << "its events go with a session";
-  for (const XrAction action :
-       {player.click, player.pull, player.grip, player.point, player.start, player.tremble})
-    CALL(player, xrDestroyAction)(action);
+  for (const auto& actions : {player.click, player.pull, player.grip, player.tremble})
+    CALL(player, xrDestroyAction)(actions[0]);
   CALL(player, xrDestroyActionSet)(player.actionSet);
 
   player.CreateSession();
   player.Prepare();
   EXPECT_TRUE(player.WaitFor([&] { return player.Click().isActive; }));
-  EXPECT_NE(player.LocateSpace(player.gripSpace).locationFlags, 0u);
+  EXPECT_NE(player.LocateSpace(player.gripSpaces[0]).locationFlags, 0u);
 }
 
-TEST(HandInteraction, NamesItsSources) {
+TEST(HandInteraction, TellsOnlyOfItsOwnProfileChanges) {
   Player player;
-  const XrBoundSourcesForActionEnumerateInfo bound{XR_TYPE_BOUND_SOURCES_FOR_ACTION_ENUMERATE_INFO, nullptr,
-                                                   player.click};
-  XrPath sources[2];
-  uint32_t count = 0;
-  const auto enumerate = CALL(player, xrEnumerateBoundSourcesForAction);
-  EXPECT_EQ(enumerate(player.session, &bound, 0, &count, nullptr), XR_SUCCESS);
-  EXPECT_EQ(count, 2u);
-  EXPECT_EQ(enumerate(player.session, &bound, 1, &count, sources), XR_ERROR_SIZE_INSUFFICIENT);
-  EXPECT_EQ(enumerate(player.session, &bound, 2, &count, sources), XR_SUCCESS);
-
-  const XrInputSourceLocalizedNameGetInfo info{XR_TYPE_INPUT_SOURCE_LOCALIZED_NAME_GET_INFO, nullptr,
-                                               sources[1], 7};
-  char name[64];
-  EXPECT_EQ(CALL(player, xrGetInputSourceLocalizedName)(player.session, &info, 64, &count, name), XR_SUCCESS);
-  EXPECT_STREQ(name, "Right Hand Pinch");
-}
-
-TEST(HandInteraction, KeepsTheRuntimesProfileChangesToItself) {
-  Player player;
-  while (player.PollEvent() != XR_TYPE_UNKNOWN) {
-  }
-  player.PushProfileChanged();
+  ASSERT_TRUE(player.WaitFor([&] { return player.Click().isActive; }));
+  player.SkipEvents();
+  Player::PutControllerDown(0);
+  player.Sync();
+  EXPECT_EQ(Runtime().events.size(), 1u) << "the runtime has found the controller";
   auto other = NewRecord<XrEventDataBuffer>(XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING);
   Runtime().Push(other);
   EXPECT_EQ(player.PollEvent(), XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING);

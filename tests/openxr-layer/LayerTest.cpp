@@ -239,6 +239,22 @@ TEST(Layer, RefusesWhatOpenXrForbids) {
   EXPECT_EQ(application.Locate(withElbow, application.local).result, XR_ERROR_VALIDATION_FAILURE);
   EXPECT_EQ(application.Locate(tracker, application.local, 0).result, XR_ERROR_TIME_INVALID);
   EXPECT_EQ(application.CreateTracker(XR_HAND_LEFT_EXT, static_cast<XrHandJointSetEXT>(7)), XR_NULL_HANDLE);
+  EXPECT_EQ(application.CreateTracker(static_cast<XrHandEXT>(3)), XR_NULL_HANDLE);
+  auto info = NewRecord<XrHandTrackerCreateInfoEXT>(XR_TYPE_HAND_TRACKER_CREATE_INFO_EXT);
+  info.hand = XR_HAND_LEFT_EXT;
+  EXPECT_EQ(CALL(application, xrCreateHandTrackerEXT)(application.session, &info, nullptr),
+            XR_ERROR_VALIDATION_FAILURE);
+  const XrHandJointsLocateInfoEXT when{XR_TYPE_HAND_JOINTS_LOCATE_INFO_EXT, nullptr, application.local,
+                                       Application::DisplayTime()};
+  XrHandJointLocationEXT joints[XR_HAND_JOINT_COUNT_EXT];
+  XrHandJointVelocitiesEXT velocities{XR_TYPE_HAND_JOINT_VELOCITIES_EXT, nullptr, XR_HAND_JOINT_COUNT_EXT,
+                                      nullptr};
+  for (auto* const place : {joints, static_cast<XrHandJointLocationEXT*>(nullptr)}) {
+    XrHandJointLocationsEXT locations{XR_TYPE_HAND_JOINT_LOCATIONS_EXT, place ? &velocities : nullptr,
+                                      XR_FALSE, XR_HAND_JOINT_COUNT_EXT, place};
+    EXPECT_EQ(CALL(application, xrLocateHandJointsEXT)(tracker, &when, &locations),
+              XR_ERROR_VALIDATION_FAILURE);
+  }
   EXPECT_EQ(CALL(application, xrDestroyHandTrackerEXT)(unknown), XR_ERROR_HANDLE_INVALID);
   EXPECT_EQ(CALL(application, xrDestroyHandTrackerEXT)(tracker), XR_SUCCESS);
   EXPECT_EQ(CALL(application, xrDestroyHandTrackerEXT)(tracker), XR_ERROR_HANDLE_INVALID);
@@ -318,6 +334,11 @@ TEST(Layer, TellsTheServiceWhatTheApplicationDoes) {
   const char* const texts[] = {"a", longest.c_str(), "a", tooLong.c_str()};
   XrHandTrackingHintsInfoZORVALITH info{XR_TYPE_HAND_TRACKING_HINTS_INFO_ZORVALITH, nullptr, 4, texts};
   EXPECT_EQ(CALL(application, xrSetHandTrackingHintsZORVALITH)(&info), XR_ERROR_VALIDATION_FAILURE);
+  const char* const missing[] = {"a", nullptr};
+  for (const auto* const names : {missing, static_cast<const char* const*>(nullptr)}) {
+    const XrHandTrackingHintsInfoZORVALITH broken{info.type, nullptr, 2, names};
+    EXPECT_EQ(CALL(application, xrSetHandTrackingHintsZORVALITH)(&broken), XR_ERROR_VALIDATION_FAILURE);
+  }
   info.hintCount = 3;
   EXPECT_EQ(CALL(application, xrSetHandTrackingHintsZORVALITH)(&info), XR_SUCCESS);
   EXPECT_THAT(hints(), ElementsAre("a", longest, "app_passthrough"));
@@ -401,6 +422,9 @@ TEST(Layer, HasOneDataSource) {
                                           XR_HAND_JOINT_SET_DEFAULT_EXT};
     XrHandTrackerEXT tracker = XR_NULL_HANDLE;
     EXPECT_EQ(CALL(application, xrCreateHandTrackerEXT)(application.session, &info, &tracker), result);
+    wanted = {wanted.type, nullptr, 1, nullptr};
+    EXPECT_EQ(CALL(application, xrCreateHandTrackerEXT)(application.session, &info, &tracker),
+              XR_ERROR_VALIDATION_FAILURE);
   }
 }
 

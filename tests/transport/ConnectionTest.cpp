@@ -7,6 +7,7 @@
 
 #include "Service.h"
 #include "VeskCProtobuf/vesk_message.pb.h"
+#include "support/WaitUntil.h"
 #include "transport/Envelope.h"
 #include "transport/TCPAsioConnection.h"
 #include "transport/server/TCPAsioServer.h"
@@ -241,9 +242,10 @@ TEST(Connection, TellsHowLongItsPeerHasNotRead) {
   EXPECT_GE(connection->sendDelay(), 200ms);
   client.read(image.size() + 1000);
   const auto sinceStart = [&] { return std::chrono::steady_clock::now() - start; };
-  while (connection->sendDelay() > sinceStart() - 100ms) std::this_thread::yield();  // the second is younger
+  EXPECT_TRUE(vesk::test::waitUntil([&] { return connection->sendDelay() <= sinceStart() - 100ms; }))
+      << "the second is younger";
   client.read(image.size() - 1000);
-  while (connection->sendDelay() > 0ns) std::this_thread::yield();
+  EXPECT_TRUE(vesk::test::waitUntil([&] { return connection->sendDelay() == 0ns; }));
 }
 
 TEST(Connection, LetsNobodyWaitForAPeerThatHasLeft) {

@@ -79,8 +79,6 @@ ImageResolution CaptureDevice::get_image_size() const {
   return images ? ImageResolution{frame.width, frame.height / images} : ImageResolution{};
 }
 
-uint64_t CaptureDevice::get_last_frame_time() const { return is_open() ? last_frame_time_.load() : 0; }
-
 uint8_t CaptureDevice::get_camera_count() const {
   if (!is_open()) return 0;
   return camera_->is_stereo_camera() ? 2 : 1;

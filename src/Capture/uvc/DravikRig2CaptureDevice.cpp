@@ -100,6 +100,4 @@ void DravikRig2CaptureDevice::prepare() {
   set_device_status(0);
 }
 
-void DravikRig2CaptureDevice::set_isp_enabled(bool /*enabled*/) { expected_gain_ = frame_metadata().gain; }
-
 }  // namespace vesk::uvc

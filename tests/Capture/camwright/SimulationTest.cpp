@@ -13,6 +13,7 @@
 #include "Calibration/VeskCalibration.h"
 #include "Capture/camwright/RegisterKnock.h"
 #include "Capture/camwright/Simulation.h"
+#include "support/WaitUntil.h"
 #include "utility/Value.h"
 
 namespace camwright::simulation {
@@ -64,9 +65,7 @@ std::vector<device_info> attached(backend& cameras) {
 }
 
 bool comesBack(VideoCapture& capture, const std::string& path) {
-  const auto limit = Clock::now() + std::chrono::seconds(10);
-  while (!capture.open_path(path) && Clock::now() < limit) std::this_thread::sleep_for(milliseconds(20));
-  return capture.isOpened();
+  return vesk::test::waitUntil([&] { return capture.open_path(path); });
 }
 
 TEST(Simulation, StacksTheImagesThatTheCableCarriesSideBySide) {
@@ -161,7 +160,7 @@ TEST(Simulation, UnpluggingEndsEverythingAtOnce) {
     for (uint8_t sample[24]; it.capture.get(CAP_PROP_IMU, sample, 24);)
       it.capture.set(CAP_PROP_EXPOSURE, 200);
   });
-  while (frames < 5) std::this_thread::yield();
+  EXPECT_TRUE(vesk::test::waitUntil([&] { return frames >= 5; }));
   const auto unplugged = Clock::now();
   it.camera->unplug();
   reader.join();

@@ -8,6 +8,7 @@
 
 #include "Calibration/Calibration.h"
 #include "Cameras.h"
+#include "support/WaitUntil.h"
 
 namespace vesk::uvc {
 namespace {
@@ -125,6 +126,8 @@ TEST_F(Opening, GivesEveryModelItsFramesAndCalibration) {
 
     camera->set_camera_orientation(CameraOrientation::FixedInverted);
     EXPECT_EQ(camera->get_calibration_type(), expected.calibration);
+    camera->close();
+    EXPECT_GT(camera->get_last_frame_time(), 0u) << "of a frame that is still being tracked";
   }
 }
 
@@ -249,7 +252,7 @@ TEST_F(Opening, ServesManyThreadsUntilItIsUnplugged) {
         EXPECT_TRUE(camera->get_calibration());
       }
     });
-    while (frames < 5) std::this_thread::yield();
+    EXPECT_TRUE(test::waitUntil([&] { return frames >= 5; }));
     simulated->unplug();
     for (std::thread* thread : {&reader, &controls, &mount}) thread->join();
     EXPECT_FALSE(camera->read());

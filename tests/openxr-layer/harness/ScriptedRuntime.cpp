@@ -1,6 +1,7 @@
 #include "harness/ScriptedRuntime.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "VeskC/VeskC.h"  // for VESK_EXPORT
 
@@ -101,6 +102,7 @@ XrResult xrCreateSession(XrInstance, const XrSessionCreateInfo*, XrSession* sess
 XrResult xrDestroySession(XrSession session) {
   for (const auto& [space, info] : Runtime().spaces) FreeHandle(space);
   Runtime().spaces.clear();
+  Runtime().attached.clear();
   FreeHandle(session);
   return XR_SUCCESS;
 }
@@ -108,14 +110,20 @@ XrResult xrDestroySession(XrSession session) {
 XrResult xrCreateReferenceSpace(XrSession, const XrReferenceSpaceCreateInfo* info, XrSpace* space) {
   *space = NewHandle<XrSpace>();
   const Pose pose = Zorvalith::OpenXR::FromXr(info->poseInReferenceSpace);
-  Runtime().spaces[*space] = {info->referenceSpaceType, XR_NULL_PATH, false, pose};
+  Runtime().spaces[*space] = {info->referenceSpaceType, XR_NULL_HANDLE, XR_NULL_PATH, pose};
   return XR_SUCCESS;
 }
 
+XrResult Check(XrAction action, XrActionType type, XrPath subactionPath);
+std::vector<std::pair<ScriptedRuntime::Controller*, XrPath>> SourcesOf(XrAction action, XrPath subactionPath);
+
 XrResult xrCreateActionSpace(XrSession, const XrActionSpaceCreateInfo* info, XrSpace* space) {
+  if (const XrResult result = Check(info->action, XR_ACTION_TYPE_POSE_INPUT, info->subactionPath);
+      XR_FAILED(result))
+    return result;
   *space = NewHandle<XrSpace>();
   const Pose pose = Zorvalith::OpenXR::FromXr(info->poseInActionSpace);
-  Runtime().spaces[*space] = {{}, info->subactionPath, true, pose};
+  Runtime().spaces[*space] = {{}, info->action, info->subactionPath, pose};
   return XR_SUCCESS;
 }
 
@@ -127,10 +135,12 @@ XrResult xrDestroySpace(XrSpace space) {
 
 /// In the room.
 bool PoseOf(const ScriptedRuntime::Space& space, int64_t steady, Pose& pose) {
-  if (space.isAction) {
-    const auto* const controller = ControllerOf(space.hand);
-    if (!controller || !controller->isTracked) return false;
-    pose = controller->pose * space.pose;
+  if (space.action != XR_NULL_HANDLE) {
+    const auto sources = SourcesOf(space.action, space.hand);
+    const auto tracked = std::find_if(sources.begin(), sources.end(),
+                                      [](const auto& source) { return source.first->isTracked; });
+    if (tracked == sources.end()) return false;
+    pose = tracked->first->pose * space.pose;
   } else if (space.type == XR_REFERENCE_SPACE_TYPE_VIEW) {
     pose = scene::Head(steady) * space.pose;
   } else {
@@ -173,63 +183,136 @@ XrResult xrDestroyActionSet(XrActionSet set) {
   return XR_SUCCESS;
 }
 
-XrResult xrCreateAction(XrActionSet, const XrActionCreateInfo*, XrAction* action) {
+XrResult xrCreateAction(XrActionSet set, const XrActionCreateInfo* info, XrAction* action) {
   *action = NewHandle<XrAction>();
+  const XrPath* const users = info->subactionPaths;
+  Runtime().actions[*action] = {set, info->actionType, {users, users + info->countSubactionPaths}};
   return XR_SUCCESS;
 }
 
 XrResult xrDestroyAction(XrAction action) {
+  Runtime().actions.erase(action);
   FreeHandle(action);
   return XR_SUCCESS;
 }
 
 XrResult xrSuggestInteractionProfileBindings(XrInstance, const XrInteractionProfileSuggestedBinding* info) {
-  Runtime().suggestedProfiles.push_back(Runtime().paths.at(info->interactionProfile - 1));
-  return XR_SUCCESS;
-}
-
-XrResult xrAttachSessionActionSets(XrSession, const XrSessionActionSetsAttachInfo*) { return XR_SUCCESS; }
-
-XrResult xrGetCurrentInteractionProfile(XrSession, XrPath hand, XrInteractionProfileState* state) {
-  const auto* const controller = ControllerOf(hand);
-  if (!controller) return XR_ERROR_PATH_UNSUPPORTED;
-  state->interactionProfile = controller->profile;
-  return XR_SUCCESS;
-}
-
-XrResult xrGetActionStateBoolean(XrSession, const XrActionStateGetInfo* info, XrActionStateBoolean* state) {
-  state->isActive = state->currentState = state->changedSinceLastSync = XR_FALSE;
-  state->lastChangeTime = 0;
-  for (const auto& [name, controller] : Runtime().controllers) {
-    if (info->subactionPath != XR_NULL_PATH && ControllerOf(info->subactionPath) != &controller) continue;
-    state->isActive |= XrBool32{controller.isTracked};
-    state->currentState |= XrBool32{controller.pressed};
-    state->changedSinceLastSync |= XrBool32{controller.changed};
+  auto& bindings = Runtime().bindings[info->interactionProfile];
+  bindings.clear();
+  for (uint32_t i = 0; i < info->countSuggestedBindings; ++i) {
+    const XrAction action = info->suggestedBindings[i].action;
+    if (Runtime().attached.count(Runtime().actions.at(action).set))
+      return XR_ERROR_ACTIONSETS_ALREADY_ATTACHED;
+    bindings.emplace_back(action, info->suggestedBindings[i].binding);
   }
   return XR_SUCCESS;
 }
 
-XrResult xrGetActionStateFloat(XrSession, const XrActionStateGetInfo*, XrActionStateFloat* state) {
-  state->isActive = state->changedSinceLastSync = XR_FALSE;
-  state->currentState = 0;
-  state->lastChangeTime = 0;
+XrResult xrAttachSessionActionSets(XrSession, const XrSessionActionSetsAttachInfo* info) {
+  if (!Runtime().attached.empty()) return XR_ERROR_ACTIONSETS_ALREADY_ATTACHED;
+  Runtime().attached.insert(info->actionSets, info->actionSets + info->countActionSets);
   return XR_SUCCESS;
+}
+
+XrResult xrGetCurrentInteractionProfile(XrSession, XrPath hand, XrInteractionProfileState* state) {
+  const auto* const controller = ControllerOf(hand);
+  if (!controller) return XR_ERROR_PATH_UNSUPPORTED;
+  if (Runtime().attached.empty()) return XR_ERROR_ACTIONSET_NOT_ATTACHED;
+  state->interactionProfile = controller->current;
+  return XR_SUCCESS;
+}
+
+/// What OpenXR allows to ask of an action.
+XrResult Check(XrAction action, XrActionType type, XrPath subactionPath) {
+  const auto known = Runtime().actions.find(action);
+  if (known == Runtime().actions.end()) return XR_ERROR_HANDLE_INVALID;
+  const auto& [set, ownType, users] = known->second;
+  if (ownType != type) return XR_ERROR_ACTION_TYPE_MISMATCH;
+  const bool isDeclared = std::find(users.begin(), users.end(), subactionPath) != users.end();
+  return subactionPath == XR_NULL_PATH || isDeclared ? XR_SUCCESS : XR_ERROR_PATH_UNSUPPORTED;
+}
+
+/// The places where controllers serve an action now.
+std::vector<std::pair<ScriptedRuntime::Controller*, XrPath>> SourcesOf(XrAction action,
+                                                                       XrPath subactionPath) {
+  std::vector<std::pair<ScriptedRuntime::Controller*, XrPath>> sources;
+  for (auto& [name, controller] : Runtime().controllers) {
+    if (subactionPath != XR_NULL_PATH && ControllerOf(subactionPath) != &controller) continue;
+    for (const auto& [bound, path] : Runtime().bindings[controller.current])
+      if (bound == action && Runtime().paths[path - 1].rfind(name + "/", 0) == 0)
+        sources.emplace_back(&controller, path);
+  }
+  return sources;
+}
+
+/// `read` gives the state of one controller.
+template <typename State, typename Read>
+XrResult GetState(const XrActionStateGetInfo* info, XrActionType type, State* state, Read read) {
+  if (const XrResult result = Check(info->action, type, info->subactionPath); XR_FAILED(result))
+    return result;
+  const XrActionSet set = Runtime().actions.at(info->action).set;
+  if (!Runtime().attached.count(set)) return XR_ERROR_ACTIONSET_NOT_ATTACHED;
+  auto* const next = state->next;
+  *state = Zorvalith::OpenXR::NewRecord<State>(state->type);
+  state->next = next;
+  for (const auto& [controller, path] : SourcesOf(info->action, info->subactionPath))
+    if (controller->isTracked && Runtime().synced.count(set)) read(*controller);
+  return XR_SUCCESS;
+}
+
+template <typename State>
+XrResult GetButton(const XrActionStateGetInfo* info, XrActionType type, State* state) {
+  return GetState(info, type, state, [&](const ScriptedRuntime::Controller& controller) {
+    state->isActive = XR_TRUE;
+    if (controller.wasPressed) state->currentState = 1;
+    if (controller.hasChanged) state->changedSinceLastSync = XR_TRUE;
+  });
+}
+
+XrResult xrGetActionStateBoolean(XrSession, const XrActionStateGetInfo* info, XrActionStateBoolean* state) {
+  return GetButton(info, XR_ACTION_TYPE_BOOLEAN_INPUT, state);
+}
+
+XrResult xrGetActionStateFloat(XrSession, const XrActionStateGetInfo* info, XrActionStateFloat* state) {
+  return GetButton(info, XR_ACTION_TYPE_FLOAT_INPUT, state);
 }
 
 XrResult xrGetActionStatePose(XrSession, const XrActionStateGetInfo* info, XrActionStatePose* state) {
-  const auto* const controller = ControllerOf(info->subactionPath);
-  state->isActive = controller && controller->isTracked;
-  return XR_SUCCESS;
+  return GetState(info, XR_ACTION_TYPE_POSE_INPUT, state, [&](const auto&) { state->isActive = XR_TRUE; });
 }
 
-XrResult xrSyncActions(XrSession, const XrActionsSyncInfo*) {
+/// Only now, everything that the application is told of its input changes.
+XrResult xrSyncActions(XrSession session, const XrActionsSyncInfo* info) {
   ++Runtime().syncs;
+  Runtime().synced.clear();
+  for (uint32_t i = 0; i < info->countActiveActionSets; ++i) {
+    const XrActionSet set = info->activeActionSets[i].actionSet;
+    if (!Runtime().attached.count(set)) return XR_ERROR_ACTIONSET_NOT_ATTACHED;
+    if (Runtime().isFocused) Runtime().synced.insert(set);
+  }
+  bool isNewProfile = false;
+  for (auto& [name, controller] : Runtime().controllers) {
+    controller.hasChanged = std::exchange(controller.wasPressed, controller.pressed) != controller.pressed;
+    const XrPath profile = Runtime().bindings[controller.profile].empty() ? XR_NULL_PATH : controller.profile;
+    isNewProfile |= std::exchange(controller.current, profile) != profile;
+  }
+  if (isNewProfile) {
+    const XrEventDataInteractionProfileChanged change{XR_TYPE_EVENT_DATA_INTERACTION_PROFILE_CHANGED, nullptr,
+                                                      session};
+    XrEventDataBuffer event{};
+    std::memcpy(&event, &change, sizeof change);
+    Runtime().Push(event);
+  }
   return Runtime().isFocused ? XR_SUCCESS : XR_SESSION_NOT_FOCUSED;
 }
 
-XrResult xrEnumerateBoundSourcesForAction(XrSession, const XrBoundSourcesForActionEnumerateInfo*, uint32_t,
-                                          uint32_t* count, XrPath*) {
-  *count = 0;
+XrResult xrEnumerateBoundSourcesForAction(XrSession, const XrBoundSourcesForActionEnumerateInfo* info,
+                                          uint32_t capacity, uint32_t* count, XrPath* paths) {
+  const auto sources = SourcesOf(info->action, XR_NULL_PATH);
+  *count = static_cast<uint32_t>(sources.size());
+  if (capacity == 0) return XR_SUCCESS;
+  if (capacity < *count) return XR_ERROR_SIZE_INSUFFICIENT;
+  for (const auto& source : sources) *paths++ = source.second;
   return XR_SUCCESS;
 }
 
@@ -239,22 +322,23 @@ XrResult xrGetInputSourceLocalizedName(XrSession, const XrInputSourceLocalizedNa
 }
 
 XrResult xrApplyHapticFeedback(XrSession, const XrHapticActionInfo* info, const XrHapticBaseHeader*) {
-  for (auto& [name, controller] : Runtime().controllers)
-    if (info->subactionPath == XR_NULL_PATH || ControllerOf(info->subactionPath) == &controller)
-      ++controller.haptics;
-  return XR_SUCCESS;
+  const XrResult result = Check(info->action, XR_ACTION_TYPE_VIBRATION_OUTPUT, info->subactionPath);
+  for (const auto& [controller, path] : SourcesOf(info->action, info->subactionPath))
+    if (XR_SUCCEEDED(result)) ++controller->haptics;
+  return result;
 }
 
 XrResult xrStopHapticFeedback(XrSession, const XrHapticActionInfo* info) {
-  for (auto& [name, controller] : Runtime().controllers)
-    if (info->subactionPath == XR_NULL_PATH || ControllerOf(info->subactionPath) == &controller)
-      controller.haptics = 0;
-  return XR_SUCCESS;
+  const XrResult result = Check(info->action, XR_ACTION_TYPE_VIBRATION_OUTPUT, info->subactionPath);
+  for (const auto& [controller, path] : SourcesOf(info->action, info->subactionPath))
+    if (XR_SUCCEEDED(result)) controller->haptics = 0;
+  return result;
 }
 
 XrResult xrSubmitDebugUtilsMessageEXT(XrInstance, XrDebugUtilsMessageSeverityFlagsEXT,
                                       XrDebugUtilsMessageTypeFlagsEXT,
                                       const XrDebugUtilsMessengerCallbackDataEXT* data) {
+  if (!data->messageId || !data->functionName || !data->message) return XR_ERROR_VALIDATION_FAILURE;
   Runtime().messages.push_back(std::string(data->functionName) + ": " + data->message);
   return XR_SUCCESS;
 }
@@ -281,23 +365,24 @@ struct Guarded<function, name> {
   }
 };
 
-#define FUNCTIONS(_)                                                                                       \
-  _(xrCreateInstance)                                                                                      \
-  _(xrDestroyInstance)                                                                                     \
-  _(xrGetInstanceProperties)                                                                               \
-  _(xrEnumerateInstanceExtensionProperties)                                                                \
-  _(xrPollEvent)                                                                                           \
-  _(xrGetSystem)                                                                                           \
-  _(xrGetSystemProperties)                                                                                 \
-  _(xrCreateSession)                                                                                       \
-  _(xrDestroySession) _(xrCreateReferenceSpace) _(xrCreateActionSpace) _(xrDestroySpace) _(xrLocateSpace)  \
-      _(xrEndFrame) _(xrStringToPath) _(xrPathToString) _(xrCreateActionSet) _(xrDestroyActionSet)         \
-          _(xrCreateAction) _(xrDestroyAction) _(xrSuggestInteractionProfileBindings)                      \
-              _(xrAttachSessionActionSets) _(xrGetCurrentInteractionProfile) _(xrGetActionStateBoolean)    \
-                  _(xrGetActionStateFloat) _(xrGetActionStatePose) _(xrSyncActions)                        \
-                      _(xrEnumerateBoundSourcesForAction) _(xrGetInputSourceLocalizedName)                 \
-                          _(xrApplyHapticFeedback) _(xrStopHapticFeedback) _(xrSubmitDebugUtilsMessageEXT) \
-                              _(xrSetDebugUtilsObjectNameEXT) _(xrConvertTimespecTimeToTimeKHR)
+#define FUNCTIONS(_)                                                                                    \
+  _(xrCreateInstance)                                                                                   \
+  _(xrDestroyInstance)                                                                                  \
+  _(xrGetInstanceProperties)                                                                            \
+  _(xrEnumerateInstanceExtensionProperties)                                                             \
+  _(xrPollEvent)                                                                                        \
+  _(xrGetSystem)                                                                                        \
+  _(xrGetSystemProperties)                                                                              \
+  _(xrCreateSession)                                                                                    \
+  _(xrDestroySession)                                                                                   \
+  _(xrCreateReferenceSpace) _(xrCreateActionSpace) _(xrDestroySpace) _(xrLocateSpace) _(xrEndFrame)     \
+      _(xrStringToPath) _(xrPathToString) _(xrCreateActionSet) _(xrDestroyActionSet) _(xrCreateAction)  \
+          _(xrDestroyAction) _(xrSuggestInteractionProfileBindings) _(xrAttachSessionActionSets)        \
+              _(xrGetCurrentInteractionProfile) _(xrGetActionStateBoolean) _(xrGetActionStateFloat)     \
+                  _(xrGetActionStatePose) _(xrSyncActions) _(xrEnumerateBoundSourcesForAction)          \
+                      _(xrGetInputSourceLocalizedName) _(xrApplyHapticFeedback) _(xrStopHapticFeedback) \
+                          _(xrSubmitDebugUtilsMessageEXT) _(xrSetDebugUtilsObjectNameEXT)               \
+                              _(xrConvertTimespecTimeToTimeKHR)
 
 #define NAME(function) constexpr char k_##function[] = #function;
 FUNCTIONS(NAME)
@@ -317,7 +402,9 @@ ScriptedRuntime& Runtime() {
 void ScriptedRuntime::Restart() {
   const Lock lock(mutex);
   extensions.clear();
-  suggestedProfiles.clear();
+  actions.clear();
+  bindings.clear();
+  attached.clear();
   controllers = {{"/user/hand/left", {}}, {"/user/hand/right", {}}};
   messages.clear();
   isFocused = true;

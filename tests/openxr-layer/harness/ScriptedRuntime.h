@@ -11,22 +11,31 @@
 #include "common/OpenXr.h"
 #include "harness/Scene.h"
 
-/// An OpenXR runtime, as far as the layer needs one. It sees the head and the controllers of the scene, on a
-/// clock of its own. Handles are reused as soon as they are free.
+/// An OpenXR runtime, as far as the layer needs one, and as strict about actions as OpenXR allows. It sees
+/// the head and the controllers of the scene, on a clock of its own. Handles are reused as soon as they are
+/// free.
 struct ScriptedRuntime {
   struct Controller {
     XrPath profile = XR_NULL_PATH;
     bool isTracked = false;
     scene::Pose pose;
     bool pressed = false;
-    bool changed = false;
     int haptics = 0;  ///< running
+
+    XrPath current = XR_NULL_PATH;  ///< since the last sync: the profile, when the application uses it
+    bool wasPressed = false;        ///< at the last sync
+    bool hasChanged = false;        ///< with the last sync
   };
   struct Space {
     XrReferenceSpaceType type{};
-    XrPath hand = XR_NULL_PATH;  ///< of an action space
-    bool isAction = false;
+    XrAction action = XR_NULL_HANDLE;  ///< null in a reference space
+    XrPath hand = XR_NULL_PATH;
     scene::Pose pose;
+  };
+  struct Action {
+    XrActionSet set;
+    XrActionType type;
+    std::vector<XrPath> users;  ///< the subaction paths
   };
 
   /// Its clock starts elsewhere and runs a little faster.
@@ -47,7 +56,6 @@ struct ScriptedRuntime {
   // All guarded by the mutex.
   std::string name = "Scripted Runtime";
   std::vector<std::string> extensions;            ///< that the instance was created with
-  std::vector<std::string> suggestedProfiles;     ///< that reached the runtime
   std::map<std::string, Controller> controllers;  ///< by hand
   std::vector<std::string> messages;              ///< that the debug messengers got
   bool isFocused = true;
@@ -57,6 +65,10 @@ struct ScriptedRuntime {
   std::vector<std::string> paths;
   std::set<uint64_t> handles;
   std::map<XrSpace, Space> spaces;
+  std::map<XrAction, Action> actions;
+  std::map<XrPath, std::vector<std::pair<XrAction, XrPath>>> bindings;  ///< by profile
+  std::set<XrActionSet> attached;
+  std::set<XrActionSet> synced;  ///< the active ones
   std::deque<XrEventDataBuffer> events;
   int instances = 0;
   int syncs = 0;
