@@ -310,7 +310,10 @@ SelectionAttributes Vesk2CaptureDevice::get_selection_attributes() {
   attributes.frameSubtraction.options = {false, true};
   attributes.frameSubtraction.value = config.get(settings::kFrameSubtraction);
   attributes.ambient.options = {false, true};
-  if (ambient_firmware_) attributes.ambient.value = true;
+  if (ambient_firmware_) {
+    attributes.frameSubtraction = {{false}, false};  // without light of its own, no frame is darker
+    attributes.ambient.value = true;
+  }
   return attributes;
 }
 
