@@ -18,6 +18,7 @@ using camwright::HandlerResult;
 
 constexpr auto kAmbientFirmware = "4.0.5";
 constexpr int kOldImageSize = 384;
+constexpr int kLateFrames = 2;  // that were on their way when the gain was changed
 
 /// A new frame for two images of the older cameras' size.
 cv::Mat OldFrame() { return {2 * kOldImageSize, kOldImageSize, CV_8UC1}; }
@@ -173,7 +174,10 @@ std::shared_ptr<ImageFrame> Vesk2CaptureDevice::read() {
     }
   }
   const std::optional<uint32_t> expected = expected_gain_;
-  if (expected && *expected != metadata->gain) {
+  const bool is_expected = !expected || *expected == metadata->gain;
+  unexpected_gains_ = is_expected ? 0 : unexpected_gains_ + 1;
+  if (unexpected_gains_ > kLateFrames) {
+    unexpected_gains_ = 0;
     VESK_LOG_WARN(console, "The gain has changed from {} to {} indicating that the Vesk 2 was reopened",
                   *expected, metadata->gain);
     write_isp(isp_enabled_);
