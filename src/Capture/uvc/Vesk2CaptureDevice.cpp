@@ -9,7 +9,6 @@
 #include "Streaming/Notify.h"
 #include "config/Config.h"
 #include "log/Log.h"
-#include "resource_manager/ResourceManager.h"
 
 namespace vesk::uvc {
 namespace {
@@ -47,7 +46,7 @@ Vesk2CaptureDevice::~Vesk2CaptureDevice() {
 }
 
 void Vesk2CaptureDevice::prepare() {
-  const Config config(ResourceManager::HandTrackerConfigPath());
+  const Config& config = Config::Reread();
   images_ = Images::AsStreamed;  // needs nothing, if the camera stays open for new firmware
   query_serial_number();
   const std::string firmware = get_firmware_version();
@@ -307,12 +306,11 @@ bool Vesk2CaptureDevice::OpenImu() {
 }
 
 SelectionAttributes Vesk2CaptureDevice::get_selection_attributes() {
-  const Config config(ResourceManager::HandTrackerConfigPath());
   SelectionAttributes attributes = OV580CaptureDevice::get_selection_attributes();
   attributes.framerate.options = {30, 45, 60, 90, 120};
   attributes.framerate.value = get_fps();
   attributes.frameSubtraction.options = {false, true};
-  attributes.frameSubtraction.value = config.get(settings::kFrameSubtraction);
+  attributes.frameSubtraction.value = Config::Get().get(settings::kFrameSubtraction);
   attributes.ambient.options = {false, true};
   if (ambient_firmware_) {
     attributes.frameSubtraction = {{false}, false};  // without light of its own, no frame is darker
