@@ -20,11 +20,13 @@
 namespace vesk {
 namespace {
 
+using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
+using testing::Not;
 
 constexpr auto kNone = std::nullopt;
 const auto kNeverStale = std::chrono::steady_clock::now() + std::chrono::hours(1);
@@ -79,7 +81,14 @@ class ClientLayerTest : public testing::Test, private IClientEventOutHandler {
     info.serial_number = "S" + std::to_string(id);
     info.device_hardware = "TQ880";
     info.device_firmware = "1.0";
+    info.can_track = true;
     return info;
+  }
+  void reportAbility(uint32_t device_id, bool can_track) {
+    TrackingStatus status;
+    status.device_id = device_id;
+    status.can_track = can_track;
+    report<TrackingStatus>(status);
   }
   void reportHands(uint32_t device_id) {
     report<CoreTrackingEvent>(TrackingEvent(device_id, TrackingResult(), 0, TransformSet(), kNeverStale));
@@ -146,30 +155,104 @@ TEST_F(ClientLayerTest, TracksForWhoeverSubscribes) {
   connect(1, false);
   plug({1, 3});
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 12 -", "devices [1] S1 S3"));
-  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: fixed-normal", "configure 3: fixed-normal",
-                                               "configure 3: fixed-normal mask=0 images=false markers=false",
-                                               "start 3", "hints 3: "));
+  EXPECT_THAT(core.takeRequests(),
+              ElementsAre("configure 1: fixed-normal mask=0", "configure 3: fixed-normal mask=0",
+                          "configure 1: images=false markers=false", "only recorded 1",
+                          "configure 3: images=false markers=false", "hints 3: ", "start 3"));
 
   connect(2, true, /*markers=*/true);
   subscribe(2, {"S3", "S1", "S3", "unknown"});
   EXPECT_THAT(core.takeRequests(),
-              ElementsAre("configure 1: fixed-normal mask=0 images=false markers=true", "start 1",
-                          "hints 1: ", "configure 3: markers=true", "hints 3: "));
+              ElementsAre("configure 1: markers=true", "hints 1: ", "start 1", "configure 3: markers=true"));
   connect(2, false);  // a second time
   subscribe(1, {"S1"});
   EXPECT_THAT(core.takeRequests(), IsEmpty());
 
   ask<ClientDisconnected>(2);
   EXPECT_THAT(core.takeRequests(),
-              ElementsAre("stop 1", "configure 1: markers=false", "configure 3: markers=false"));
-  plug({1, 3, 4});  // a client that knows one device only moves to the newest
-  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 4: fixed-normal", "stop 3",
-                                               "configure 4: fixed-normal mask=0 images=false markers=false",
-                                               "start 4", "hints 4: "));
+              ElementsAre("configure 1: markers=false", "only recorded 1", "configure 3: markers=false"));
 
   ask<PauseUpdate>(1, true);
   ask<PauseUpdate>(1, false);
-  EXPECT_THAT(core.takeRequests(), ElementsAre("stop 4", "start 4"));
+  EXPECT_THAT(core.takeRequests(), ElementsAre("stop 1", "stop 3", "only recorded 1", "start 3"));
+  ask<ClientDisconnected>(1);
+  EXPECT_THAT(core.takeRequests(), ElementsAre("stop 1", "stop 3"));
+}
+
+/// Clients that know only one device follow the newest that gives hands, and nothing else moves or disturbs
+/// them.
+TEST_F(ClientLayerTest, KeepsWhatClientsWantWhileDevicesComeAndGo) {
+  const auto clientsOf = [&] {
+    std::map<uint32_t, uint32_t> clients;
+    for (const DeviceSummary& device : layer->get_devices())
+      if (device.clients > 0) clients[device.id] = device.clients;
+    return clients;
+  };
+  using Clients = std::map<uint32_t, uint32_t>;
+  const std::vector<std::string> a{"a"}, b{"b"};
+  plug({5});
+  connect(1, false);
+  connect(2, false);
+  ask<DeviceHintsUpdate>(2, kNone, b);
+  ask<DeviceHintsUpdate>(1, kNone, a);
+  ask<PauseUpdate>(1, true);
+  core.takeRequests();
+
+  plug({2, 5});
+  plug({5});
+  EXPECT_THAT(core.takeRequests(), Not(Contains(HasSubstr(" 5")))) << "they have it still";
+
+  // A new device isn't taken before it's known to give hands.
+  std::vector<DeviceInfo> devices{device(5), device(7)};
+  devices.back().can_track.reset();
+  report<CoreDeviceList>(devices);
+  EXPECT_EQ(clientsOf(), (Clients{{5, 2}}));
+  reportAbility(7, false);
+  EXPECT_EQ(clientsOf(), (Clients{{5, 2}}));
+  reportAbility(7, true);
+  EXPECT_EQ(clientsOf(), (Clients{{7, 2}}));
+  EXPECT_THAT(core.takeRequests(), AllOf(Contains("hints 7: b a"), Not(Contains("start 7"))));
+  reportAbility(7, false);  // a recording has been played to its end
+  EXPECT_EQ(clientsOf(), (Clients{{5, 2}}));
+  EXPECT_THAT(core.takeRequests(), Not(Contains(HasSubstr(" 5")))) << "paused, and with the hints it had";
+  ask<PauseUpdate>(1, false);
+  EXPECT_THAT(core.takeRequests(), Contains("start 5"));
+
+  reportAbility(5, false);
+  EXPECT_EQ(clientsOf(), (Clients{{7, 2}})) << "the newest when none gives hands";
+}
+
+/// Settings of a camera that runs several models are the camera's, or refused.
+TEST_F(ClientLayerTest, TellsModelsFromTheirCamera) {
+  constexpr uint32_t kImages = 2, kHmd = 4;
+  std::vector<DeviceInfo> models{device(8), device(9)};
+  for (DeviceInfo& model : models) model.camera = {1, "S1"};
+  models.front().running = true;
+  report<CoreDeviceList>(models);
+  EXPECT_TRUE(layer->get_devices().front().streaming);
+  connect(1, true);
+  subscribe(1, {"S8"});
+  connect(2, true);
+  subscribe(2, {"S9"});
+  ask<PolicyFlagUpdate>(1, kImages, 0, kNone);
+  core.takeRequests();
+  takeNews();
+
+  ask<ClientDisconnected>(2);
+  EXPECT_THAT(core.takeRequests(), IsEmpty()) << "the camera is needed for the other";
+  ask<PolicyFlagUpdate>(1, kHmd, 0, kNone);
+  EXPECT_THAT(takeNews(), ElementsAre("policy [1] 14 S8")) << "it stays as it is";
+  ask<DeviceHintsUpdate>(1, kNone, std::vector<std::string>{"a"});
+  for (const uint32_t id : {1, 9})
+    EXPECT_THROW(layer->set_camera_orientation(id, CameraOrientation::FixedInverted), std::runtime_error);
+  EXPECT_THAT(core.takeRequests(), IsEmpty());
+
+  layer->set_image_mask(9, {0.25F, 0, 0, 0, 0});
+  for (const uint32_t id : {1, 8, 9}) EXPECT_EQ(layer->get_image_mask(id).lower_fraction, 0.25F);
+  report<FramerateUpdate>(1, 60.0);
+  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: mask=0.25"));
+  plug({1});
+  EXPECT_THAT(core.takeRequests(), Contains("configure 1: fixed-normal mask=0.25 fps=60"));
 }
 
 TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
@@ -195,7 +278,7 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
   };
   for (const auto& [client, set, clear, serial, requests, news] : std::vector<Case>{
            {2, kImages, 0, "S7", {"configure 7: images=true"}, {"policy [2] 14 S7"}},
-           {1, kImages | kProfiling, 0, kNone, {"configure 7: images=true"}, {"policy [1] 14 -"}},
+           {1, kImages | kProfiling, 0, kNone, {}, {"policy [1] 14 -"}},
            {1, 0, kImages, kNone, {}, {"policy [1] 12 -"}},  // the other one wants them still
            {2, 0, kImages, kNone, {"configure 7: images=false"}, {"policy [2] 8 -"}},
            {2, kHmd | kScreentop, 0, "S7", {"configure 7: Hmd"}, {}},
@@ -220,7 +303,7 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
   ask<LegacyPolicyFlagUpdate>(1, 264);  // as it is
   EXPECT_THAT(core.takeRequests(), IsEmpty());
   ask<LegacyPolicyFlagUpdate>(1, 0);
-  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 7: Desktop images=false"));
+  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 7: Desktop"));
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -", "policy [1] 8 -"));
 }
 
@@ -251,7 +334,7 @@ TEST_F(ClientLayerTest, CollectsTheHintsOfADevice) {
   ask<ClientDisconnected>(1);
   EXPECT_THAT(core.takeRequests(),
               ElementsAre("hints 2: m a", "hints 2: m a b b", "hints 2: m b b a", "hints 1: m a",
-                          "hints 1: m d 5 true", "stop 1", "hints 2: m b b"));
+                          "hints 1: m d 5 true", "only recorded 1", "hints 2: m b b"));
 
   ask<ClassifierThresholdsUpdate>(2, kNone, 0.5F, 0.25F);
   ask<ClassifierThresholdsUpdate>(2, "S1", 0.5F, 0.25F);
@@ -320,6 +403,7 @@ TEST_F(ClientLayerTest, TracksExactlyWhatIsWanted) {
     for (const std::string& request : core.takeRequests()) {
       if (request.rfind("start ", 0) == 0) tracking.insert(std::stoi(request.substr(6)));
       if (request.rfind("stop ", 0) == 0) tracking.erase(std::stoi(request.substr(5)));
+      if (request.rfind("only recorded ", 0) == 0) tracking.erase(std::stoi(request.substr(14)));
     }
     for (const DeviceSummary& device : layer->get_devices())
       ASSERT_EQ(tracking.count(device.id), device.clients > 0) << "device " << device.id << " at " << step;
@@ -489,8 +573,7 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
   };
   const std::vector<Case> cases{
       {[](auto& layer) { layer.set_images_allowed(true); }, {}},
-      {[](auto& layer) { layer.set_images_allowed(false); },
-       {"configure 1: images=false", "configure 2: images=false"}},
+      {[](auto& layer) { layer.set_images_allowed(false); }, {"configure 2: images=false"}},
       {[](auto& layer) { layer.set_images_allowed(true); }, {"configure 2: images=true"}},
       {[](auto& layer) { layer.set_camera_orientation(1, CameraOrientation::FixedInverted); },
        {"configure 1: fixed-inverted"}},
@@ -512,7 +595,9 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
        {"configure 1: subtraction=true", "configure 2: subtraction=true"}},
       {[](auto& layer) { layer.set_model_evaluation_paused(true); },
        {"configure 1: paused=true", "configure 2: paused=true"}},
-      {[](auto& layer) { layer.set_paused(false); }, {"start 2"}},
+      {[](auto& layer) { layer.set_paused(false); }, {}},
+      {[](auto& layer) { layer.set_paused(true); }, {"stop 1", "stop 2"}},
+      {[](auto& layer) { layer.set_paused(false); }, {"only recorded 1", "start 2"}},
       {[](auto& layer) { layer.set_hand_scale_factor(1.25F); }, {}},
   };
   for (size_t i = 0; i < cases.size(); ++i) {
@@ -554,7 +639,8 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
     start(settings);
     connect(1, false);
     plug({1});
-    EXPECT_THAT(core.takeRequests(), IsSupersetOf({"configure 1: fixed-normal", "start 1", "hints 1: "}));
+    EXPECT_THAT(core.takeRequests(), AllOf(Contains(HasSubstr("configure 1: fixed-normal")),
+                                           IsSupersetOf({"start 1", "hints 1: "})));
     EXPECT_EQ(layer->hand_scale_factor(), 1);
     layer->set_hand_scale_factor(2);
     EXPECT_EQ(readSettings().contains("own"), settings.find("own") != std::string::npos);
@@ -567,10 +653,8 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
   connect(1, true);
   subscribe(1, {"S1", "S2", "S3"});
   EXPECT_THAT(core.takeRequests(),
-              IsSupersetOf({"configure 1: Hmd fixed-normal",
-                            "configure 1: fixed-normal mask=1 images=false fps=90 markers=false",
-                            "configure 2: fixed-inverted mask=0 images=false markers=false",
-                            "configure 3: fixed-inverted mask=0.25 images=false markers=false"}));
+              IsSupersetOf({"configure 1: Hmd fixed-normal mask=1 fps=90",
+                            "configure 2: fixed-inverted mask=0", "configure 3: fixed-inverted mask=0.25"}));
 
   layer.reset();
   EXPECT_TRUE(readSettings()["cameras"]["S1"].contains("own"));
