@@ -25,7 +25,7 @@ Family others() {
 
 BuiltinOpResolver::BuiltinOpResolver() {
   for (const Family& family : {others(), arrangement(), combining(), constants(), elementwise(), gathering(),
-                               padding(), reductions()})
+                               padding(), reductions(), spectra(), suppression()})
     for (const Entry& entry : family)
       operators_[static_cast<int>(entry.code)] = [entry](Node& node) {
         prepareQuantized(node, entry.quantized, entry.prepare);

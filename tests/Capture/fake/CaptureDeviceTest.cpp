@@ -5,6 +5,7 @@
 #include "../../recording/TestRecording.h"
 #include "Capture/camwright/Simulation.h"
 #include "Capture/fake/CaptureDevice.h"
+#include "config/Config.h"
 #include "recording/BinRecordingFormat.h"
 #include "recording/Mp4RecordingFormat.h"
 
@@ -151,7 +152,7 @@ TEST_F(PlaybackTest, ReadsTheIlluminationOutOfTheImages) {
   EXPECT_TRUE(device.applySelectionAttributes(subtract));
   EXPECT_EQ(device.get_selection_attributes().frameSubtraction.options, (std::vector{false, true}));
   EXPECT_EQ(device.get_selection_attributes().frameSubtraction.value, false);
-  std::ofstream(folder / "hand_tracker_config.json") << R"({"frame_subtraction": true})";
+  Config::Get().set(settings::kFrameSubtraction.key, true);
   EXPECT_EQ(device.get_selection_attributes().frameSubtraction.value, true);
   EXPECT_FALSE(CaptureDevice(2, raw()).applySelectionAttributes(subtract));
 }
