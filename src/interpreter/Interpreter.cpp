@@ -316,6 +316,7 @@ Graph Interpreter::prepare() const {
 TfLiteStatus Interpreter::Invoke() {
   return report(model_.error_reporter(), [&] {
     if (!program_) throw std::runtime_error("Tensors must be allocated before a run");
+    const MemoryLimit::Scope scope(*memory_);
     for (const Task& task : program_->tasks) task();
   });
 }

@@ -205,6 +205,25 @@ void fullyConnected(OneNode& node) {
   node.node(Operator::FULLY_CONNECTED, {input, weights, node.maybe() ? node.bias(outputs) : -1}, options);
 }
 
+/// Weights that another node could compute.
+void conv2DByInput(OneNode& node) {
+  const Shape shape = image(node);
+  const auto options = window<file::Conv2DOptionsT>(node);
+  const int outputs = node.any(1, 9);
+  const int input = node.input(shape);
+  const int weights = node.input({outputs, node.any(1, 3), node.any(1, 3), shape[3]});
+  node.node(Operator::CONV_2D, {input, weights, node.bias(outputs)}, options);
+}
+
+void fullyConnectedByInput(OneNode& node) {
+  const Shape shape = node.shape(2, 9);
+  const int outputs = node.any(1, 9);
+  const int input = node.input(shape);
+  const int weights = node.input({outputs, shape.back()});
+  node.node(Operator::FULLY_CONNECTED, {input, weights, node.maybe() ? node.input({outputs}) : -1},
+            file::FullyConnectedOptionsT());
+}
+
 template <Operator Code>
 void pool(OneNode& node) {
   auto options = window<file::Pool2DOptionsT>(node);
@@ -743,6 +762,7 @@ const std::vector<Family>& families() {
       {"COMPLEX_ABS", takePart<Operator::COMPLEX_ABS>},
       {"CONCATENATION", concatenation, kEvery},
       {"CONV_2D", conv2D, kAll},
+      {"CONV_2D_BY_INPUT", conv2DByInput},
       {"COS", computeEach<Operator::COS>},
       {"CUMSUM", cumsum, kPlain},
       {"DENSIFY", densify},
@@ -761,6 +781,7 @@ const std::vector<Family>& families() {
       {"FLOOR_DIV", combine<Operator::FLOOR_DIV>, {Numbers::Floats, Numbers::Int32}},
       {"FLOOR_MOD", combine<Operator::FLOOR_MOD>, kPlain},
       {"FULLY_CONNECTED", fullyConnected, kAll},
+      {"FULLY_CONNECTED_BY_INPUT", fullyConnectedByInput},
       {"GATHER", gather, kEvery},
       {"GATHER_ND", gatherNd, kEvery},
       {"GELU", gelu, kAll},
