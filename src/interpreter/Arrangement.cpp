@@ -323,6 +323,40 @@ void depthToSpace(Node& node) {
           reordered({shape[0], shape[1], shape[2], size, size, channels}, {0, 1, 3, 2, 4, 5}));
 }
 
+/// Puts the rows of the last operand on the diagonals of matrices. The first one, if another, has the rest.
+void setDiagonals(Node& node, const Shape& shape) {
+  const std::vector<size_t> operands = node.inputs() > 1 ? std::vector<size_t>{0, 1} : std::vector<size_t>{0};
+  const Value& diagonals = node.input(operands.back());
+  const size_t rank = shape.size();
+  if (rank < 2) throw std::runtime_error("it needs matrices");
+  const size_t rows = shape[rank - 2], columns = shape[rank - 1], length = std::min(rows, columns);
+  Shape expected(shape.begin(), shape.end() - 1);
+  expected.back() = static_cast<int>(length);
+  if (diagonals.shape != expected || diagonals.type != node.input(0).type)
+    throw std::runtime_error("its diagonals do not fit the matrices");
+  withElement(diagonals.type, [&](auto element) {
+    using Element = decltype(element);
+    const auto bind = [=, size = elementCount(shape)](const Operands& at) -> Task {
+      return [=, to = at.result<Element>()] {
+        if (at.inputs.size() > 1)
+          std::copy_n(at.input<Element>(0), size, to);
+        else
+          std::fill_n(to, size, Element{0});
+        const auto* from = at.input<Element>(at.inputs.size() - 1);
+        for (size_t matrix = 0; matrix < size; matrix += rows * columns)
+          for (size_t i = 0; i < length; ++i) to[matrix + i * (columns + 1)] = *from++;
+      };
+    };
+    node.compute(operands, diagonals.type, shape, bind);
+  });
+}
+
+void diagonalMatrix(Node& node) {
+  Shape shape = node.input(0).shape;
+  if (!shape.empty()) shape.push_back(shape.back());
+  setDiagonals(node, shape);
+}
+
 }  // namespace
 
 Family arrangement() {
@@ -331,9 +365,13 @@ Family arrangement() {
       {Operator::BITCAST, bitcast, Quantized::Itself},
       {Operator::BROADCAST_TO, broadcastTo, Quantized::Moved},
       {Operator::CONCATENATION, concatenation, Quantized::Moved},
+      {Operator::DENSIFY, [](Node& node) { copy(node, node.input(0).shape); }, Quantized::Moved},
       {Operator::DEPTH_TO_SPACE, depthToSpace, Quantized::Moved},
       {Operator::EXPAND_DIMS, expandDims, Quantized::Moved},
       {Operator::FILL, fill, Quantized::Moved},
+      {Operator::MATRIX_DIAG, diagonalMatrix},
+      {Operator::MATRIX_SET_DIAG, [](Node& node) { setDiagonals(node, node.input(0).shape); },
+       Quantized::Moved},
       {Operator::PACK, pack, Quantized::Moved},
       {Operator::RESHAPE, reshape, Quantized::Moved},
       {Operator::REVERSE_V2, reverse, Quantized::Moved},

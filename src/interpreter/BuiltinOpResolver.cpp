@@ -11,10 +11,10 @@ Family others() {
   return {
       {file::Operator::AVERAGE_POOL_2D, prepareAveragePool2D},
       {file::Operator::CAST, prepareCast, Quantized::Itself},
-      {file::Operator::CONV_2D, prepareConv2D},
-      {file::Operator::DEPTHWISE_CONV_2D, prepareDepthwiseConv2D},
+      {file::Operator::CONV_2D, prepareConv2D, Quantized::Itself},
+      {file::Operator::DEPTHWISE_CONV_2D, prepareDepthwiseConv2D, Quantized::Itself},
       {file::Operator::DEQUANTIZE, prepareDequantize, Quantized::Itself},
-      {file::Operator::FULLY_CONNECTED, prepareFullyConnected},
+      {file::Operator::FULLY_CONNECTED, prepareFullyConnected, Quantized::Itself},
       {file::Operator::MAX_POOL_2D, prepareMaxPool2D},
       {file::Operator::QUANTIZE, prepareQuantize, Quantized::Itself},
       {file::Operator::RESIZE_BILINEAR, prepareResizeBilinear},
@@ -25,7 +25,7 @@ Family others() {
 
 BuiltinOpResolver::BuiltinOpResolver() {
   for (const Family& family : {others(), arrangement(), combining(), constants(), elementwise(), gathering(),
-                               padding(), reductions()})
+                               padding(), reductions(), spectra(), suppression()})
     for (const Entry& entry : family)
       operators_[static_cast<int>(entry.code)] = [entry](Node& node) {
         prepareQuantized(node, entry.quantized, entry.prepare);

@@ -35,7 +35,12 @@ const Shape& Node::floats(size_t i) const {
 }
 
 const Shape& Node::image(size_t i) const {
-  const Shape& shape = floats(i);
+  floats(i);
+  return anyImage(i);
+}
+
+const Shape& Node::anyImage(size_t i) const {
+  const Shape& shape = input(i).shape;
   if (shape.size() != 4)
     throw std::runtime_error("its operand " + std::to_string(i) + " must have 4 dimensions");
   constexpr int kMostChannels = 1 << 16;  // XNNPACK keeps some pixels on the stack

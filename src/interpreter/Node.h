@@ -31,6 +31,8 @@ class Node {
   const Shape& floats(size_t i) const;
   /// The same with height, width and channels: [batch, height, width, channels].
   const Shape& image(size_t i) const;
+  /// An image of any type.
+  const Shape& anyImage(size_t i) const;
 
   /// The content of a constant operand, which must have `count` elements.
   const float* constantFloats(size_t i, size_t count) const;

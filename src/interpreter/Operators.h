@@ -25,6 +25,8 @@ Family elementwise();
 Family gathering();
 Family padding();
 Family reductions();
+Family spectra();
+Family suppression();
 
 // Products.cpp
 void prepareConv2D(Node& node);

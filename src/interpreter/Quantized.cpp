@@ -94,7 +94,10 @@ bool isQuantized(const Value& value) {
 void prepareQuantized(Node& node, Quantized quantized, const std::function<void(Node&)>& prepare) {
   if (quantized == Quantized::Itself || (quantized == Quantized::Moved && haveOneScale(node)))
     return prepare(node);
+  prepareInFloats(node, prepare);
+}
 
+void prepareInFloats(Node& node, const std::function<void(Node&)>& prepare) {
   Graph& graph = node.graph();
   Node floats = node;
   bool any = false;

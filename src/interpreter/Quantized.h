@@ -19,4 +19,7 @@ enum class Quantized {
 /// Has `prepare` prepare the node, with quantized operands as the operator wants them.
 void prepareQuantized(Node& node, Quantized quantized, const std::function<void(Node&)>& prepare);
 
+/// The same with floats in place of quantized numbers.
+void prepareInFloats(Node& node, const std::function<void(Node&)>& prepare);
+
 }  // namespace tflite

@@ -205,6 +205,25 @@ void fullyConnected(OneNode& node) {
   node.node(Operator::FULLY_CONNECTED, {input, weights, node.maybe() ? node.bias(outputs) : -1}, options);
 }
 
+/// Weights that another node could compute.
+void conv2DByInput(OneNode& node) {
+  const Shape shape = image(node);
+  const auto options = window<file::Conv2DOptionsT>(node);
+  const int outputs = node.any(1, 9);
+  const int input = node.input(shape);
+  const int weights = node.input({outputs, node.any(1, 3), node.any(1, 3), shape[3]});
+  node.node(Operator::CONV_2D, {input, weights, node.bias(outputs)}, options);
+}
+
+void fullyConnectedByInput(OneNode& node) {
+  const Shape shape = node.shape(2, 9);
+  const int outputs = node.any(1, 9);
+  const int input = node.input(shape);
+  const int weights = node.input({outputs, shape.back()});
+  node.node(Operator::FULLY_CONNECTED, {input, weights, node.maybe() ? node.input({outputs}) : -1},
+            file::FullyConnectedOptionsT());
+}
+
 template <Operator Code>
 void pool(OneNode& node) {
   auto options = window<file::Pool2DOptionsT>(node);
@@ -601,6 +620,49 @@ void updateSlice(OneNode& node) {
             {input, update, node.input(Type::Int32, {static_cast<int>(shape.size())}, {-1, 4})});
 }
 
+void densify(OneNode& node) {
+  node.copyResults();
+  const int rows = node.any(2, 5);
+  const int pieces = node.any(2, 5);
+  node.node(Operator::DENSIFY, {node.sparse(rows, pieces, node.oneOf<int>({1, 2, 4}))});
+}
+
+void matrixDiag(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 3));
+  node.node(Operator::MATRIX_DIAG, {node.input(shape)});
+}
+
+void matrixSetDiag(OneNode& node) {
+  const Shape shape = node.shape(node.any(2, 4));
+  Shape diagonal(shape.begin(), shape.end() - 1);
+  diagonal.back() = std::min(diagonal.back(), shape.back());
+  const int input = node.input(shape);
+  node.keepScale();
+  node.node(Operator::MATRIX_SET_DIAG, {input, node.input(diagonal)});
+}
+
+template <Operator Code>
+void takePart(OneNode& node) {
+  node.node(Code, {node.input(Type::Complex64, {node.any(1, 2), 1 << node.any(0, 3), 1 << node.any(1, 4)},
+                              {-3, 3})});
+}
+
+template <Operator Code>
+void suppress(OneNode& node) {
+  const bool isSoft = Code == Operator::NON_MAX_SUPPRESSION_V5;
+  const int count = node.any(1, 20);
+  const auto limit = [&](double value) { return node.constant(Type::Float32, {}, {value, value}); };
+  std::vector<int> operands = {node.input(Type::Float32, {count, 4}, {0, 1}),
+                               node.input(Type::Float32, {count}, {0, 1})};
+  operands.push_back(number(node, node.any(1, 10)));
+  operands.push_back(limit(node.oneOf<double>({0.1, 0.3, 0.5, 1})));
+  operands.push_back(limit(node.oneOf<double>({0, 0.2})));
+  if (isSoft) operands.push_back(limit(node.oneOf<double>({0, 0.5, 1})));
+  node.node(Code, operands, {},
+            isSoft ? std::vector<Type>{Type::Int32, Type::Float32, Type::Int32}
+                   : std::vector<Type>{Type::Int32, Type::Int32});
+}
+
 void range(OneNode& node) {
   node.copyResults();
   const int first = number(node, node.any(-3, 3));
@@ -697,10 +759,13 @@ const std::vector<Family>& families() {
       {"BUCKETIZE", bucketize, kPlain},
       {"CAST", cast},
       {"CEIL", computeEach<Operator::CEIL>},
+      {"COMPLEX_ABS", takePart<Operator::COMPLEX_ABS>},
       {"CONCATENATION", concatenation, kEvery},
       {"CONV_2D", conv2D, kAll},
+      {"CONV_2D_BY_INPUT", conv2DByInput},
       {"COS", computeEach<Operator::COS>},
       {"CUMSUM", cumsum, kPlain},
+      {"DENSIFY", densify},
       {"DEPTHWISE_CONV_2D", depthwiseConv2D, kAll},
       {"DEPTH_TO_SPACE", moveBlocks<Operator::DEPTH_TO_SPACE, file::DepthToSpaceOptionsT>, kEvery},
       {"DIV", combine<Operator::DIV, file::DivOptionsT>, {Numbers::Floats, Numbers::Int32}},
@@ -716,12 +781,14 @@ const std::vector<Family>& families() {
       {"FLOOR_DIV", combine<Operator::FLOOR_DIV>, {Numbers::Floats, Numbers::Int32}},
       {"FLOOR_MOD", combine<Operator::FLOOR_MOD>, kPlain},
       {"FULLY_CONNECTED", fullyConnected, kAll},
+      {"FULLY_CONNECTED_BY_INPUT", fullyConnectedByInput},
       {"GATHER", gather, kEvery},
       {"GATHER_ND", gatherNd, kEvery},
       {"GELU", gelu, kAll},
       {"GREATER", compare<Operator::GREATER>, kEvery},
       {"GREATER_EQUAL", compare<Operator::GREATER_EQUAL>, kEvery},
       {"HARD_SWISH", computeEach<Operator::HARD_SWISH>, kAll},
+      {"IMAG", takePart<Operator::IMAG>},
       {"L2_NORMALIZATION", normalizeRows, kAll},
       {"LEAKY_RELU", leakyRelu, kAll},
       {"LESS", compare<Operator::LESS>, kEvery},
@@ -733,6 +800,8 @@ const std::vector<Family>& families() {
       {"LOGICAL_OR", combineTruths<Operator::LOGICAL_OR>},
       {"LOGISTIC", computeFraction<Operator::LOGISTIC>, kAll},
       {"LOG_SOFTMAX", logSoftmax, kAll},
+      {"MATRIX_DIAG", matrixDiag, {Numbers::Floats, Numbers::Int32}},
+      {"MATRIX_SET_DIAG", matrixSetDiag, {Numbers::Floats, Numbers::Int32}},
       {"MAXIMUM", combineLikes<Operator::MAXIMUM>, kEvery},
       {"MAX_POOL_2D", pool<Operator::MAX_POOL_2D>, kAll},
       {"MEAN", reduce<Operator::MEAN>, kEvery},
@@ -740,6 +809,8 @@ const std::vector<Family>& families() {
       {"MIRROR_PAD", mirrorPad, kEvery},
       {"MUL", combine<Operator::MUL, file::MulOptionsT>, kEvery},
       {"NEG", computeEach<Operator::NEG>, kPlain},
+      {"NON_MAX_SUPPRESSION_V4", suppress<Operator::NON_MAX_SUPPRESSION_V4>},
+      {"NON_MAX_SUPPRESSION_V5", suppress<Operator::NON_MAX_SUPPRESSION_V5>},
       {"NOT_EQUAL", compare<Operator::NOT_EQUAL>, kEvery},
       {"ONE_HOT", oneHot, kPlain},
       {"PACK", pack, kEvery},
@@ -749,6 +820,7 @@ const std::vector<Family>& families() {
       {"PRELU", prelu, kAll},
       {"RANGE", range},
       {"RANK", rank},
+      {"REAL", takePart<Operator::REAL>},
       {"REDUCE_ALL", reduceTruths<Operator::REDUCE_ALL>},
       {"REDUCE_ANY", reduceTruths<Operator::REDUCE_ANY>},
       {"REDUCE_MAX", reduce<Operator::REDUCE_MAX>, kEvery},

@@ -133,6 +133,33 @@ int OneNode::inputOrConstant(const Shape& shape, Range range) {
   return maybe() ? input(shape, range) : constant(shape, range);
 }
 
+int OneNode::sparse(int rows, int pieces, int pieceLength) {
+  std::vector<double> content;
+  file::Int32VectorT segments, indices;
+  segments.values = {0};
+  for (int i = 0; i < rows * pieces; ++i) {
+    if (maybe()) {
+      indices.values.push_back(i % pieces);
+      for (const double number : numbers(pieceLength, {-3, 3})) content.push_back(number);
+    }
+    if ((i + 1) % pieces == 0) segments.values.push_back(static_cast<int>(indices.values.size()));
+  }
+  file::SparsityT sparsity;
+  sparsity.traversal_order = {0, 1, 2};
+  sparsity.block_map = {1};
+  for (const int size : {rows, 0, pieceLength}) {
+    sparsity.dim_metadata.push_back(std::make_unique<file::DimensionMetadataT>());
+    sparsity.dim_metadata.back()->dense_size = size;
+  }
+  sparsity.dim_metadata[1]->format = file::DimensionFormat::SparseCSR;
+  sparsity.dim_metadata[1]->array_segments.Set(std::move(segments));
+  sparsity.dim_metadata[1]->array_indices.Set(std::move(indices));
+  const int tensor =
+      writer_.addConstant({rows, pieces * pieceLength}, Type::Float32, bytesOf(Type::Float32, content));
+  writer_.setSparsity(tensor, std::move(sparsity));
+  return tensor;
+}
+
 int OneNode::weights(const Shape& shape, int channels) {
   std::vector<double> content = numbers(elementCount(shape), {-1, 1});
   if (numbers_ == Numbers::Floats)
@@ -161,6 +188,12 @@ int OneNode::bias(int count) {
 }
 
 int OneNode::input(Type type, const Shape& shape, Range range) {
+  if (type == Type::Complex64) {
+    const int border = input(Type::Float32, shape, range);
+    const int spectrum = writer_.addTensor("spectrum", shape, type);
+    writer_.addNode(file::Operator::RFFT2D, {border, list({*(shape.end() - 2), shape.back()})}, spectrum);
+    return spectrum;
+  }
   const Type border = isBorderType(type) ? type : Type::Int32;
   std::vector<double> content = numbers(elementCount(shape), range);
   if (border != Type::Float32)

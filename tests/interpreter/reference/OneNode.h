@@ -56,12 +56,14 @@ class OneNode {
   int input(const Shape& shape, Range range = {-3, 3});
   int constant(const Shape& shape, Range range = {-3, 3});
   int inputOrConstant(const Shape& shape, Range range = {-3, 3});
+  /// A constant with many zeros, of which the file keeps only the others: in pieces of rows.
+  int sparse(int rows, int pieces, int pieceLength);
   /// The factors of a product, with one scale for each index of `channels` when they are quantized, and what
   /// is added to it.
   int weights(const Shape& shape, int channels);
   int bias(int count);
 
-  /// Numbers of a fixed type.
+  /// Numbers of a fixed type. Complex ones are the spectrum of an image of that shape.
   int input(file::Type type, const Shape& shape, Range range);
   int constant(file::Type type, const Shape& shape, Range range);
   int list(const std::vector<int>& integers) { return writer_.addConstant(integers); }
