@@ -30,12 +30,17 @@ struct Layer {
   int outputs;  ///< 0: each channel by itself.
 };
 
-std::vector<Layer> layers() {
+/// Of convolutions that go through each channel by itself and then combine them pixel by pixel.
+std::vector<Layer> separable() {
   std::vector<Layer> layers{{3, 2, 16}};
   for (const int channels : {24, 48, 96, 192}) {
     layers.insert(layers.end(), {{3, 2, 0}, {1, 1, channels}, {3, 1, 0}, {1, 1, channels}});
   }
   return layers;
+}
+
+std::vector<Layer> dense() {
+  return {{3, 2, 16}, {3, 2, 32}, {3, 1, 32}, {3, 2, 64}, {3, 1, 64}, {1, 1, 96}};
 }
 
 std::vector<float> weights(size_t count) { return std::vector<float>(count, 0.01f); }
@@ -48,10 +53,10 @@ Buffer buffer(size_t elements) {
 
 /// Calls `add(layer, size, inputs, outputs)` for each layer with the shape of its input.
 template <typename Add>
-void forEachLayer(Add add) {
+void forEachLayer(const std::vector<Layer>& layers, Add add) {
   int size = kSize;
   int channels = kChannels;
-  for (const Layer& layer : layers()) {
+  for (const Layer& layer : layers) {
     const int outputs = layer.outputs ? layer.outputs : channels;
     add(layer, size, channels, outputs);
     size = (size + layer.stride - 1) / layer.stride;
@@ -60,9 +65,9 @@ void forEachLayer(Add add) {
 }
 
 /// How many pairs of numbers the network multiplies and adds.
-double products() {
+double products(const std::vector<Layer>& layers) {
   double products = 0;
-  forEachLayer([&](const Layer& layer, int size, int inputs, int outputs) {
+  forEachLayer(layers, [&](const Layer& layer, int size, int inputs, int outputs) {
     const double side = (size + layer.stride - 1) / layer.stride;
     products += side * side * layer.kernel * layer.kernel * outputs * (layer.outputs ? inputs : 1);
   });
@@ -94,7 +99,7 @@ constexpr int kRounds = 20000;
 
 /// Times `run` and compares its best time with the processor's: others use the machine as well.
 template <typename Run>
-void measure(benchmark::State& state, Run run) {
+void measure(benchmark::State& state, double products, Run run) {
   double fastest = kInfinity;
   double peak = kInfinity;
   for (auto _ : state) {
@@ -103,32 +108,48 @@ void measure(benchmark::State& state, Run run) {
     fastest = std::min(fastest, seconds);
     if (__builtin_cpu_supports("fma")) peak = std::min(peak, secondsOf(multiplyAndAdd));
   }
-  if (peak < kInfinity) state.counters["of_peak"] = products() / fastest / (8.0 * kSums * kRounds / peak);
+  if (peak < kInfinity) state.counters["of_peak"] = products / fastest / (8.0 * kSums * kRounds / peak);
 }
 
+/// Numbers are held as floats, or as 8-bit integers with a scale for each output of a convolution.
 template <typename Options>
-void addConvolution(ModelWriter& writer, file::Operator code, const Layer& layer,
-                    const std::vector<int>& filter, int input, int output) {
+void addConvolution(ModelWriter& writer, const Layer& layer, const std::vector<int>& filter, int input,
+                    int output, bool quantized) {
   Options options;
   options.stride_w = options.stride_h = layer.stride;
   size_t count = 1;
   for (const int dim : filter) count *= dim;
-  writer.addNode(code, {input, writer.addConstant(filter, weights(count)), -1}, output, options);
+  int factors;
+  if (quantized) {
+    const int dimension = layer.outputs ? 0 : 3;
+    const std::vector<float> scales(filter[dimension], 0.01f);
+    factors = writer.addConstant(filter, file::Type::Int8, std::vector<uint8_t>(count, 1));
+    writer.quantize(factors, scales, std::vector<int64_t>(scales.size()), dimension);
+  } else {
+    factors = writer.addConstant(filter, weights(count));
+  }
+  writer.addNode(layer.outputs ? file::Operator::CONV_2D : file::Operator::DEPTHWISE_CONV_2D,
+                 {input, factors, -1}, output, options);
 }
 
-void invoke(benchmark::State& state) {
+void invoke(benchmark::State& state, const std::vector<Layer>& layers, bool quantized) {
   ModelWriter writer;
-  const int input = writer.addTensor("input", {1, kSize, kSize, kChannels});
+  const auto addTensor = [&](int size, int channels) {
+    const int tensor = writer.addTensor("image", {1, size, size, channels},
+                                        quantized ? file::Type::Int8 : file::Type::Float32);
+    if (quantized) writer.quantize(tensor, {0.1f}, {-5});
+    return tensor;
+  };
+  const int input = addTensor(kSize, kChannels);
   int last = input;
-  forEachLayer([&](const Layer& layer, int size, int inputs, int outputs) {
-    const int side = (size + layer.stride - 1) / layer.stride;
-    const int next = writer.addTensor("layer", {1, side, side, outputs});
+  forEachLayer(layers, [&](const Layer& layer, int size, int inputs, int outputs) {
+    const int next = addTensor((size + layer.stride - 1) / layer.stride, outputs);
     if (layer.outputs)
-      addConvolution<file::Conv2DOptionsT>(writer, file::Operator::CONV_2D, layer,
-                                           {outputs, layer.kernel, layer.kernel, inputs}, last, next);
+      addConvolution<file::Conv2DOptionsT>(writer, layer, {outputs, layer.kernel, layer.kernel, inputs}, last,
+                                           next, quantized);
     else
-      addConvolution<file::DepthwiseConv2DOptionsT>(writer, file::Operator::DEPTHWISE_CONV_2D, layer,
-                                                    {1, layer.kernel, layer.kernel, inputs}, last, next);
+      addConvolution<file::DepthwiseConv2DOptionsT>(writer, layer, {1, layer.kernel, layer.kernel, inputs},
+                                                    last, next, quantized);
     last = next;
   });
   const std::vector<uint8_t> bytes = writer.write({input}, {last});
@@ -141,13 +162,16 @@ void invoke(benchmark::State& state) {
   std::vector<Buffer> buffers;
   for (const int index : {input, last}) {
     const size_t size = interpreter->tensor(index)->bytes;
-    buffers.push_back(buffer(size / sizeof(float)));
+    buffers.push_back(buffer(size / sizeof(float) + 1));
     interpreter->SetCustomAllocationForTensor(index, {buffers.back().get(), size});
   }
   if (interpreter->AllocateTensors() != kTfLiteOk) return state.SkipWithError("no tensors");
-  measure(state, [&] { interpreter->Invoke(); });
+  measure(state, products(layers), [&] { interpreter->Invoke(); });
 }
-BENCHMARK(invoke)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(invoke, floats, separable(), false)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(invoke, int8, separable(), true)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(invoke, dense_floats, dense(), false)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(invoke, dense_int8, dense(), true)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void convolutions(benchmark::State& state, Bind (*bind)(const Convolution&)) {
   if (bind == bindAvx2Convolution && !__builtin_cpu_supports("fma")) return state.SkipWithError("no AVX2");
@@ -155,7 +179,8 @@ void convolutions(benchmark::State& state, Bind (*bind)(const Convolution&)) {
   std::vector<Task> tasks;
   std::vector<Buffer> buffers;
   buffers.push_back(buffer(kSize * kSize * kChannels));
-  forEachLayer([&](const Layer& layer, int size, int inputs, int outputs) {
+  const std::vector<Layer> layers = separable();
+  forEachLayer(layers, [&](const Layer& layer, int size, int inputs, int outputs) {
     const bool depthwise = layer.outputs == 0;
     const size_t groups = depthwise ? inputs : 1;
     const Size window{layer.kernel, layer.kernel};
@@ -171,7 +196,7 @@ void convolutions(benchmark::State& state, Bind (*bind)(const Convolution&)) {
     buffers.push_back(buffer(elementCount(result)));
     tasks.push_back(step({{from}, {buffers.back().get()}}));
   });
-  measure(state, [&] {
+  measure(state, products(layers), [&] {
     for (const Task& task : tasks) task();
   });
 }

@@ -26,9 +26,14 @@ Histogram countLevels(const cv::Mat& image, const cv::Mat& mask) {
   constexpr int kStep = 4;
   Histogram histogram{};
   for (int row = 0; row < image.rows; row += kStep) {
-    const uint8_t* const visible = mask.empty() ? nullptr : mask.ptr(row);
-    for (int column = 0; column < image.cols; column += kStep)
-      if (!visible || visible[column]) ++histogram[image.ptr(row)[column]];
+    const uint8_t* const pixels = image.ptr(row);
+    if (mask.empty()) {
+      for (int column = 0; column < image.cols; column += kStep) ++histogram[pixels[column]];
+    } else {
+      const uint8_t* const visible = mask.ptr(row);
+      for (int column = 0; column < image.cols; column += kStep)
+        if (visible[column]) ++histogram[pixels[column]];
+    }
   }
   return histogram;
 }

@@ -133,9 +133,7 @@ WebsocketppClient::~WebsocketppClient() {
 }
 
 void WebsocketppClient::ReadEndpointConfig() {
-  std::ifstream file = ResourceManager::OpenServiceHandTrackerConfig();
-  Value config;
-  if (file) ReadJson(file, config);
+  const Value config = ReadJsonFile(ResourceManager::OpenServiceHandTrackerConfig());
   config.get(settings::kBroadcastServerPort.key, port_);
   config.get(settings::kBroadcastServerIp.key, ip_);
 }

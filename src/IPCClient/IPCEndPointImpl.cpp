@@ -3,11 +3,11 @@
 #include <google/protobuf/io/coded_stream.h>
 
 #include <algorithm>
-#include <functional>
 #include <stdexcept>
 
 #include "Metrics/Clock.h"
 #include "VeskCProtobuf/vesk_message.pb.h"
+#include "platform/Memory.h"
 #include "transport/Envelope.h"
 
 namespace vesk::glue {
@@ -18,6 +18,10 @@ constexpr std::int64_t kStale = 2'000'000;  // microseconds
 /// Two seconds of images, or a minute of hands. An application that stops polling mustn't fill the memory.
 constexpr std::int64_t kMaxPassing = 32 << 20;
 constexpr std::int64_t kMaxWaiting = 512 << 20;
+
+/// From here on, it shall leave no trace in the application's memory when it has been read.
+constexpr std::int64_t kBacklog = kMaxPassing / 8;
+constexpr std::size_t kLarge = 64 << 10;
 
 /// Whether a wire message tells only how things are just now. Senders write its type first.
 bool IsPassing(ykt::net::ByteView envelope) {
@@ -56,23 +60,23 @@ bool IPCEndPointImpl::Disconnect() {
 void IPCEndPointImpl::onMessage(const std::shared_ptr<ykt::net::Connection>& /*connection*/,
                                 std::uint16_t type, ykt::net::ByteView payload) {
   const auto messageType = static_cast<TransportMessageType>(type);
-  QueuedMessage message;
-  message.info.kind =
-      messageType == TransportMessageType::Envelope ? MessageInfo::Envelope : MessageInfo::Part;
-  message.info.size = payload.size();
-  message.info.last = messageType == TransportMessageType::LastPart;
-  message.info.timestamp = GetNowMicroseconds();
-  message.passing = message.info.kind == MessageInfo::Part || IsPassing(payload);
-  message.payload.assign(payload.begin(), payload.end());
+  MessageInfo info;
+  info.kind = messageType == TransportMessageType::Envelope ? MessageInfo::Envelope : MessageInfo::Part;
+  info.size = payload.size();
+  info.last = messageType == TransportMessageType::LastPart;
+  info.timestamp = GetNowMicroseconds();
+  const bool is_passing = info.kind == MessageInfo::Part || IsPassing(payload);
+  auto* const memory = passing_ > kBacklog && payload.size() > kLarge ? &platform::SystemPages()
+                                                                      : std::pmr::new_delete_resource();
+  QueuedMessage message{info, is_passing, {payload.begin(), payload.end(), memory}};
   {
     std::lock_guard lock(mutex_);
     count(message, 1);
     queue_.push_back(std::move(message));
     if (waiting_ > kMaxWaiting)
       throw std::runtime_error("The application does not read what the tracking service sends");
-    const MessageInfo& newest = queue_.back().info;
-    if (newest.kind == MessageInfo::Part) image_arriving_ = !newest.last;
-    if (waiting_passing_ > kMaxPassing && !image_arriving_) dropPassing(queue_.end(), kMaxPassing / 2);
+    if (info.kind == MessageInfo::Part) image_arriving_ = !info.last;
+    if (passing_ > kMaxPassing && !image_arriving_) dropPassing(queue_.size(), kMaxPassing / 2);
   }
   arrived_.notify_one();
 }
@@ -80,23 +84,25 @@ void IPCEndPointImpl::onMessage(const std::shared_ptr<ykt::net::Connection>& /*c
 void IPCEndPointImpl::count(const QueuedMessage& message, std::int64_t sign) {
   const auto size = sign * static_cast<std::int64_t>(message.payload.size());
   waiting_ += size;
-  if (message.passing) waiting_passing_ += size;
+  if (message.is_passing) passing_ += size;
 }
 
-/// Drops whole images and frames from the front, until no more than `left` bytes of them wait. What the
-/// reader has begun with stays.
-void IPCEndPointImpl::dropPassing(Queue::iterator end, std::int64_t left) {
+/// Drops frames and whole images among the first messages, until no more than `left` bytes of them wait. What
+/// the reader has begun with stays.
+void IPCEndPointImpl::dropPassing(std::size_t end, std::int64_t left) {
   bool in_image = image_begun_;
   bool drops = false;
-  const auto dropped = [&](const QueuedMessage& message) {
-    const bool announced = announced_ && &message == &queue_.front();
-    if (!in_image) drops = waiting_passing_ > left && !announced;
+  Queue kept;
+  for (std::size_t i = 0; i < queue_.size(); ++i) {
+    QueuedMessage& message = queue_[i];
+    if (!in_image) drops = i < end && passing_ > left && !(i == 0 && announced_);
     if (message.info.kind == MessageInfo::Part) in_image = !message.info.last;
-    if (!drops || !message.passing) return false;
-    count(message, -1);
-    return true;
-  };
-  queue_.erase(std::remove_if(queue_.begin(), end, std::ref(dropped)), end);
+    if (drops && message.is_passing)
+      count(message, -1);
+    else
+      kept.push_back(std::move(message));
+  }
+  queue_.swap(kept);
 }
 
 MessageInfo IPCEndPointImpl::WaitForMessage(std::chrono::steady_clock::time_point deadline) {
@@ -111,23 +117,26 @@ void IPCEndPointImpl::WakeReader() {
   arrived_.notify_one();
 }
 
+std::optional<IPCEndPointImpl::QueuedMessage> IPCEndPointImpl::takeOldest() {
+  std::lock_guard lock(mutex_);
+  if (queue_.empty()) return std::nullopt;
+  std::optional<QueuedMessage> oldest(std::move(queue_.front()));
+  queue_.pop_front();
+  count(*oldest, -1);
+  if (oldest->info.kind == MessageInfo::Part) image_begun_ = !oldest->info.last;
+  announced_ = false;
+  return oldest;
+}
+
 std::uint32_t IPCEndPointImpl::ReadMessage(std::uint8_t* buffer, std::uint32_t capacity) {
-  std::vector<std::uint8_t> message;
-  ReadMessageToVector(message);
-  if (message.size() > capacity) return 0;
-  std::copy(message.begin(), message.end(), buffer);
-  return static_cast<std::uint32_t>(message.size());
+  const auto message = takeOldest();
+  if (!message || message->payload.size() > capacity) return 0;
+  std::copy(message->payload.begin(), message->payload.end(), buffer);
+  return static_cast<std::uint32_t>(message->payload.size());
 }
 
 void IPCEndPointImpl::ReadMessageToVector(std::vector<std::uint8_t>& message) {
-  std::lock_guard lock(mutex_);
-  if (queue_.empty()) return;
-  QueuedMessage& oldest = queue_.front();
-  count(oldest, -1);
-  if (oldest.info.kind == MessageInfo::Part) image_begun_ = !oldest.info.last;
-  message = std::move(oldest.payload);
-  queue_.pop_front();
-  announced_ = false;
+  if (const auto oldest = takeOldest()) message.assign(oldest->payload.begin(), oldest->payload.end());
 }
 
 void IPCEndPointImpl::DropStaleMessages() {
@@ -137,7 +146,8 @@ void IPCEndPointImpl::DropStaleMessages() {
     return message.info.kind == MessageInfo::Envelope && now - message.info.timestamp < kStale;
   });
   // What is left must begin with a whole image or message.
-  if (fresh - queue_.begin() > 1 && std::prev(fresh)->info.last) dropPassing(fresh, -1);
+  const auto stale = static_cast<std::size_t>(fresh - queue_.begin());
+  if (stale > 1 && std::prev(fresh)->info.last) dropPassing(stale, -1);
 }
 
 }  // namespace vesk::glue

@@ -1,9 +1,12 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <memory>
+#include <memory_resource>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "IPCClient/IPCClient.h"
@@ -35,14 +38,15 @@ class IPCEndPointImpl final : public IPCEndPoint, public ykt::net::MessageObserv
  private:
   struct QueuedMessage {
     MessageInfo info;
-    bool passing = false;  // a frame or a part of an image: the next one will do as well
-    std::vector<std::uint8_t> payload;
+    bool is_passing;  // a frame or a part of an image: the next one will do as well
+    std::pmr::vector<std::uint8_t> payload;
   };
   using Queue = std::deque<QueuedMessage>;
 
+  std::optional<QueuedMessage> takeOldest();
   // With the mutex held.
   void count(const QueuedMessage& message, std::int64_t sign);
-  void dropPassing(Queue::iterator end, std::int64_t left);
+  void dropPassing(std::size_t end, std::int64_t left);
 
   const std::weak_ptr<IPCClient> owner_;
   const std::shared_ptr<ykt::net::Connection> connection_;
@@ -50,11 +54,11 @@ class IPCEndPointImpl final : public IPCEndPoint, public ykt::net::MessageObserv
   std::mutex mutex_;  // guards the rest
   std::condition_variable arrived_;
   Queue queue_;
-  std::int64_t waiting_ = 0;          // bytes in the queue
-  std::int64_t waiting_passing_ = 0;  // those of them that may be dropped
-  bool image_arriving_ = false;       // its last part hasn't come
-  bool image_begun_ = false;          // the reader has taken a part and needs the others
-  bool announced_ = false;            // the reader knows what the first message is
+  std::int64_t waiting_ = 0;               // bytes in the queue
+  std::atomic<std::int64_t> passing_ = 0;  // those of them that may be dropped; also read without the lock
+  bool image_arriving_ = false;            // its last part hasn't come
+  bool image_begun_ = false;               // the reader has taken a part and needs the others
+  bool announced_ = false;                 // the reader knows what the first message is
 };
 
 }  // namespace vesk::glue

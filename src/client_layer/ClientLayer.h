@@ -20,10 +20,10 @@ namespace vesk {
 /// What clients want is kept with them, whatever devices there are. After each change, `follow_wishes` finds
 /// out which device everybody has and what that makes of each device, and tells the core layer what is new.
 ///
-/// The service has one. The core layer must outlive it, and it the network layer.
+/// The service has one. The core layer and the settings must outlive it, and it the network layer.
 class ClientLayer final : public IClientLayer, private IClientEventInHandler, private ICoreEventOutHandler {
  public:
-  explicit ClientLayer(ICoreLayer& core_layer);
+  ClientLayer(ICoreLayer& core_layer, Config& settings);
   /// Stops.
   ~ClientLayer() override;
 

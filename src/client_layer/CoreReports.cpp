@@ -57,9 +57,20 @@ void ClientLayer::process(const CoreHeadPoseEvent& event) {
                                   [](const HeadPoseEvent& pose, ClientOrigin) { return pose; });
 }
 
+/// A new calibration comes with the camera positions that belong to it, in one message.
 void ClientLayer::process(const CoreCalibEvent& event) {
-  if (!event.calibration_event.calibration) return;
-  distribute<ClientCalibEvent>(event.calibration_event, "CoreCalibEvent",
+  const CalibEvent& news = event.calibration_event;
+  if (!news.calibration) return;
+  const auto device = devices_.find(news.device_id);
+  if (device != devices_.end()) {
+    DeviceInfo& info = device->second.info;
+    const bool changed = info.calibration != news.calibration || info.transforms != event.transforms;
+    info.calibration = news.calibration;
+    info.transforms = event.transforms;
+    if (changed)
+      for (const auto& [id, client] : clients_) send_device_list(id, client.status);
+  }
+  distribute<ClientCalibEvent>(news, "CoreCalibEvent",
                                [](const CalibEvent& calibration, ClientOrigin) { return calibration; });
 }
 

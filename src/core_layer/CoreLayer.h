@@ -8,6 +8,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "Calibration/MountCorrection.h"
@@ -199,6 +200,9 @@ class CoreLayer final : public ICoreLayer,
   Runners runners_;
   std::vector<MultiModelEntry> multi_model_entries_;  // all of one device, and gone with its runner
   MountCorrection mount_correction_;
+  /// What clients have set for finding and for keeping hands, by camera. A camera that comes back gets it
+  /// again.
+  std::map<uint32_t, std::pair<double, double>> thresholds_;
   std::optional<KnownDevices> known_devices_;  // empty until the device layer was asked
 
   /// Held by those who change the multi-model mode or the mount correction, also while that takes long. Taken

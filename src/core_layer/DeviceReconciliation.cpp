@@ -97,11 +97,18 @@ void CoreLayer::letLeave(Runner runner) {
 }
 
 CoreLayer::Runners CoreLayer::createRunners(const Devices& devices) {
+  decltype(thresholds_) thresholds;
+  {
+    const std::lock_guard lock(mutex_);
+    thresholds = thresholds_;
+  }
   Runners created;
   for (const auto& [id, device] : devices) {
     if (findRunner(id)) continue;
     try {
       created[id] = make_runner_(config_, *this, id, device, CameraOrientation::FixedNormal, MaskConfig());
+      if (const auto set = thresholds.find(id); set != thresholds.end())
+        created[id]->setClassifierThresholds(set->second.first, set->second.second);
       if (observer_) observer_->onDeviceAdded();
     } catch (const std::exception& error) {
       VESK_LOG_ERROR(console, "Device {} can't be tracked: {}", id, error.what());

@@ -15,8 +15,10 @@ TransformSet CoreLayer::withMountCorrection(const TrackingRunner::Source& source
 void CoreLayer::onStatusChanged(uint32_t device_id, TrackingRunner::StatusReason /*reason*/,
                                 const TrackingRunner& runner) {
   const std::lock_guard lock(status_order_);
-  if (auto calibration = runner.source().calibration)
-    core_out_.push(std::make_shared<CoreCalibEvent>(CalibEvent(device_id, std::move(calibration))));
+  const TrackingRunner::Source source = runner.source();
+  if (source.calibration)
+    core_out_.push(std::make_shared<CoreCalibEvent>(CalibEvent(device_id, source.calibration),
+                                                    withMountCorrection(source)));
 
   TrackingRunner::Status status = runner.status();
   const auto event = std::make_shared<TrackingStatus>();

@@ -12,6 +12,7 @@
 #include "interpreter/Graph.h"
 #include "interpreter/ModelFile_generated.h"
 #include "interpreter/Node.h"
+#include "interpreter/Sparsity.h"
 
 namespace tflite {
 namespace {
@@ -167,6 +168,7 @@ Interpreter::Interpreter(const FlatBufferModel& model, const ops::builtin::Built
   if (!file.subgraphs() || file.subgraphs()->size() == 0 || !file.subgraphs()->Get(0)->tensors())
     throw std::runtime_error("The model has no graph");
 
+  const MemoryLimit::Scope scope(*memory_);
   const file::Subgraph& graph = *file.subgraphs()->Get(0);
   tensors_ = std::vector<Tensor>(graph.tensors()->size());  // never grows: their views point into them
   for (size_t i = 0; i < tensors_.size(); ++i) read(*graph.tensors()->Get(i), tensors_[i]);
@@ -204,12 +206,17 @@ void Interpreter::read(const file::Tensor& record, Tensor& tensor) const {
   const auto* data = buffers->Get(record.buffer())->data();
   if (!data || data->size() == 0) return;
 
+  tensor.view.allocation_type = kTfLiteMmapRo;
+  if (record.sparsity()) {
+    tensor.expanded = expand(*record.sparsity(), tensor.shape, elementSize(tensor.view.type), *data);
+    tensor.constant = tensor.expanded.get();
+    return;
+  }
   const size_t element = std::max<size_t>(elementSize(tensor.view.type), 1);
   if (data->size() < tensor.view.bytes || reinterpret_cast<uintptr_t>(data->data()) % element != 0)
     throw std::runtime_error(std::string("The content of the tensor ") + tensor.view.name +
                              " does not fit it");
   tensor.constant = data->data();
-  tensor.view.allocation_type = kTfLiteMmapRo;
 }
 
 Interpreter::Tensor& Interpreter::at(int index) {
@@ -309,6 +316,7 @@ Graph Interpreter::prepare() const {
 TfLiteStatus Interpreter::Invoke() {
   return report(model_.error_reporter(), [&] {
     if (!program_) throw std::runtime_error("Tensors must be allocated before a run");
+    const MemoryLimit::Scope scope(*memory_);
     for (const Task& task : program_->tasks) task();
   });
 }

@@ -151,7 +151,8 @@ class Interpreter {
     TfLiteIntArray dims{};
     std::vector<int> shape;
     TfLiteCustomAllocation buffer{};  ///< The caller's.
-    const void* constant = nullptr;   ///< Its content in the model file.
+    const void* constant = nullptr;   ///< Its content, in the model file unless that is sparse.
+    std::shared_ptr<const void> expanded;
     std::shared_ptr<const Quantization> quantization;
   };
 
@@ -163,11 +164,11 @@ class Interpreter {
 
   const FlatBufferModel& model_;
   const ops::builtin::BuiltinOpResolver& resolver_;
+  std::unique_ptr<MemoryLimit> memory_;  ///< Outlives what tensors and program allocated.
   std::vector<Tensor> tensors_;
   std::vector<int> inputs_;
   std::vector<int> outputs_;
-  std::unique_ptr<MemoryLimit> memory_;  ///< Outlives what the program allocated.
-  std::unique_ptr<Program> program_;     ///< Null until tensors are allocated.
+  std::unique_ptr<Program> program_;  ///< Null until tensors are allocated.
 };
 
 class InterpreterBuilder {

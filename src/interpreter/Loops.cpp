@@ -3,6 +3,7 @@
 namespace tflite {
 
 std::vector<ptrdiff_t> distances(const Shape& shape) {
+  if (elementCount(shape) == 0) return std::vector<ptrdiff_t>(shape.size());
   std::vector<ptrdiff_t> distances(shape.size(), 1);
   for (size_t i = shape.size(); i-- > 1;) distances[i - 1] = distances[i] * shape[i];
   return distances;
@@ -28,6 +29,11 @@ Shape broadcast(const Shape& a, const Shape& b) {
     if (dim == 1) dim = b[i];
   }
   return result;
+}
+
+Rows rowsAlong(size_t dimension, const Shape& shape) {
+  const auto at = shape.begin() + dimension;
+  return {elementCount({shape.begin(), at}), static_cast<size_t>(*at), elementCount({at + 1, shape.end()})};
 }
 
 }  // namespace tflite

@@ -22,6 +22,11 @@ class ModelWriter {
   void quantize(int tensor, const std::vector<float>& scales, const std::vector<int64_t>& zeroPoints,
                 int dimension = 0);
 
+  /// For a constant that was added with fewer elements than its shape has.
+  void setSparsity(int tensor, file::SparsityT sparsity) {
+    model_.subgraphs[0]->tensors[tensor]->sparsity = std::make_unique<file::SparsityT>(std::move(sparsity));
+  }
+
   void rename(int tensor, const std::string& name) { model_.subgraphs[0]->tensors[tensor]->name = name; }
 
   template <typename Element>

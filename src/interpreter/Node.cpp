@@ -35,7 +35,12 @@ const Shape& Node::floats(size_t i) const {
 }
 
 const Shape& Node::image(size_t i) const {
-  const Shape& shape = floats(i);
+  floats(i);
+  return anyImage(i);
+}
+
+const Shape& Node::anyImage(size_t i) const {
+  const Shape& shape = input(i).shape;
   if (shape.size() != 4)
     throw std::runtime_error("its operand " + std::to_string(i) + " must have 4 dimensions");
   constexpr int kMostChannels = 1 << 16;  // XNNPACK keeps some pixels on the stack
@@ -68,6 +73,13 @@ std::vector<int> Node::constantInts(size_t i) const {
     return narrowed;
   }
   throw std::runtime_error("its operand " + std::to_string(i) + " must be a constant of integers");
+}
+
+int Node::constantInt(size_t i) const {
+  const std::vector<int> numbers = constantInts(i);
+  if (numbers.size() != 1)
+    throw std::runtime_error("its operand " + std::to_string(i) + " must be one number");
+  return numbers[0];
 }
 
 void Node::compute(const std::vector<size_t>& inputs, TfLiteType type, Shape shape, const Bind& bind) {

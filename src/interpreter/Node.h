@@ -31,11 +31,14 @@ class Node {
   const Shape& floats(size_t i) const;
   /// The same with height, width and channels: [batch, height, width, channels].
   const Shape& image(size_t i) const;
+  /// An image of any type.
+  const Shape& anyImage(size_t i) const;
 
   /// The content of a constant operand, which must have `count` elements.
   const float* constantFloats(size_t i, size_t count) const;
   /// The same of 32-bit or 64-bit integers, such as a shape or axes.
   std::vector<int> constantInts(size_t i) const;
+  int constantInt(size_t i) const;
 
   /// Without options in the file, they have their defaults.
   template <typename Options>

@@ -12,8 +12,11 @@ namespace vesk::platform {
 /// Another one in each fork.
 int ProcessId();
 
-/// Threads inherit both of these from the one that starts them, so set them before there are others. False,
-/// with the reason in `errno`, when the system refuses. From -20, which gets the processor first, to 19.
+// Threads inherit both of these from the one that starts them, so set them before there are others. False,
+// with the reason in `errno`, when the system refuses.
+
+/// From -20, which gets the processor first, to 19. Among the programs of other sessions, too, when this
+/// process leads its session.
 bool SetNiceness(int niceness);
 /// One bit for each processor; -1 stands for all.
 bool SetAffinity(int32_t mask);

@@ -1,6 +1,5 @@
 #include "recording/VideoRecorder.h"
 
-#include <iostream>
 #include <stdexcept>
 
 #include "Calibration/Calibration.h"
@@ -67,7 +66,7 @@ void VideoRecorder::record(const vesk::ImageFrame& frame) {
 std::optional<vesk::RecordingResult> VideoRecorder::finish() {
   const std::optional<uint64_t> written = writer_.finish();
   if (!written) return {};
-  std::cout << "Written recording to: " << path_.string() << std::endl;
+  VESK_LOG_INFO(console, "Written recording to: {}", path_.string());
   return vesk::RecordingResult{*written, path_};
 }
 

@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
-#include <Eigen/Geometry>
 #include <cmath>
 #include <fstream>
 #include <functional>
@@ -13,6 +12,7 @@
 #include "Capture/custom_device_transforms/DefaultDeviceTransforms.h"
 #include "client_layer/ClientLayer.h"
 #include "client_layer/FakeCoreLayer.h"
+#include "geometry/PackedVectors.h"
 #include "support/UserFolder.h"
 #include "support/WaitUntil.h"
 #include "utility/Json.h"
@@ -48,7 +48,8 @@ class ClientLayerTest : public testing::Test, private IClientEventOutHandler {
   void start(const std::string& settings) {
     layer.reset();
     std::ofstream(settingsFile()) << settings;
-    layer.emplace(core);
+    store.emplace(settingsFile());
+    layer.emplace(core, *store);
     layer->start();
   }
 
@@ -97,6 +98,7 @@ class ClientLayerTest : public testing::Test, private IClientEventOutHandler {
 
   const test::UserFolder folder;
   FakeCoreLayer core;
+  std::optional<Config> store;
   std::optional<ClientLayer> layer;
   std::map<ClientId, DeviceInfo> last_device;  ///< of the list that the client got last
   std::map<ClientId, TrackingEvent> last_hands;
@@ -425,8 +427,8 @@ TEST_F(ClientLayerTest, SendsMeasurementsToThoseWhoWantThem) {
   report<DeviceTemperatureEvent>(1, std::vector<float>{40});
   EXPECT_THAT(takeNews(),
               ElementsAre("hands [1] S1", "hands [2] S1", "markers [1] S1", "markers [2] S1", "head [1] S1",
-                          "head [2] S1", "calibration [1] S1", "calibration [2] S1", "imu [1, 2] S1",
-                          "image [1] S1", "temperature [1, 2] S1"));
+                          "head [2] S1", "devices [1] S1", "devices [2] S1", "calibration [1] S1",
+                          "calibration [2] S1", "imu [1, 2] S1", "image [1] S1", "temperature [1, 2] S1"));
 
   reportHands(2);  // an unknown device
   report<CoreCalibEvent>(CalibEvent(1, nullptr));
@@ -435,9 +437,6 @@ TEST_F(ClientLayerTest, SendsMeasurementsToThoseWhoWantThem) {
   report<CoreImageEvent>(image());
   EXPECT_THAT(takeNews(), ElementsAre("image [] S1"));
 }
-
-Eigen::Vector3f unpack(const VESK_VECTOR& vector) { return {vector.x, vector.y, vector.z}; }
-Eigen::Quaternionf unpack(const VESK_QUATERNION& q) { return {q.w, q.x, q.y, q.z}; }
 
 /// Clients with different origins agree on where a hand is, once they have carried it into the frame of the
 /// device's mount or of a camera with what the device list tells them.
@@ -464,9 +463,9 @@ TEST_F(ClientLayerTest, ShowsTheSameHandFromEveryOrigin) {
     TrackingResult result;
     result.event().hand_count = 1;
     VESK_PALM& palm = result.hands()->palm;
-    palm.position = palm.velocity = {point.x(), point.y(), point.z()};
+    palm.position = palm.velocity = packed(point);
     palm.width = 80;
-    result.hands()->arm.rotation = {turn.x(), turn.y(), turn.z(), turn.w()};
+    result.hands()->arm.rotation = packed(turn);
     const auto show = [&](float scale) {
       ASSERT_TRUE(layer->set_hand_scale_factor(scale));
       report<CoreTrackingEvent>(TrackingEvent(1, result, 0, info.transforms, kNeverStale));
@@ -478,9 +477,9 @@ TEST_F(ClientLayerTest, ShowsTheSameHandFromEveryOrigin) {
     for (const ClientId client : {1, 2}) {
       const VESK_HAND& hand = hands.at(client).hands[0];
       const Eigen::Affine3f to_mount(*last_device[client].origin_device_transform);
-      const Eigen::Vector3f seen = unpack(hand.palm.position);
+      const Eigen::Vector3f seen = unpacked(hand.palm.position);
       EXPECT_LT((to_mount * seen - Eigen::Affine3f(mount) * point).norm(), 1e-6);
-      EXPECT_LT((to_mount.linear() * (unpack(hand.arm.rotation) * Eigen::Vector3f::UnitX()) -
+      EXPECT_LT((to_mount.linear() * (unpacked(hand.arm.rotation) * Eigen::Vector3f::UnitX()) -
                  mount.topLeftCorner<3, 3>() * (turn * Eigen::Vector3f::UnitX()))
                     .norm(),
                 1e-6);
@@ -496,11 +495,34 @@ TEST_F(ClientLayerTest, ShowsTheSameHandFromEveryOrigin) {
     for (const ClientId client : {1, 2}) {
       const VESK_HAND& old = hands.at(client).hands[0];
       const VESK_HAND& hand = last_hands.at(client).hands[0];
-      EXPECT_LT((unpack(hand.palm.position) - 1.3F * unpack(old.palm.position)).norm(), 1e-3);
-      EXPECT_LT((unpack(hand.palm.velocity) - 1.3F * unpack(old.palm.velocity)).norm(), 1e-3);
-      EXPECT_TRUE(unpack(hand.arm.rotation).isApprox(unpack(old.arm.rotation), 1e-5F));
+      EXPECT_LT((unpacked(hand.palm.position) - 1.3F * unpacked(old.palm.position)).norm(), 1e-3);
+      EXPECT_LT((unpacked(hand.palm.velocity) - 1.3F * unpacked(old.palm.velocity)).norm(), 1e-3);
+      EXPECT_TRUE(unpacked(hand.arm.rotation).isApprox(unpacked(old.arm.rotation), 1e-5F));
       EXPECT_EQ(hand.palm.width, old.palm.width);
     }
+  }
+}
+
+TEST_F(ClientLayerTest, TellsWhereCamerasSitWithTheirCalibration) {
+  qm::KbRad4Camera second;
+  second.translation = {0.064F, 0, 0};
+  const auto upright = std::make_shared<qm::KbRad4>(std::vector{qm::KbRad4Camera(), second});
+  const auto turned = std::make_shared<qm::KbRad4>(*upright);
+  turned->Rotate180({});
+
+  connect(1, true);
+  DeviceInfo info = device(1);
+  info.calibration = upright;
+  info.camera_count = 2;
+  report<CoreDeviceList>(std::vector{info});
+  subscribe(1, {"S1"});
+  takeNews();
+  for (const auto& calibration : {turned, upright}) {
+    report<CoreCalibEvent>(CalibEvent(1, calibration));
+    report<CoreCalibEvent>(CalibEvent(1, calibration));
+    EXPECT_THAT(takeNews(), ElementsAre("devices [1] S1", "calibration [1] S1", "calibration [1] S1"));
+    EXPECT_EQ(last_device[1].calibration, calibration);
+    EXPECT_EQ(last_device[1].camera_extrinsics->at(1), calibration->get_extrinsic_matrix(1));
   }
 }
 
@@ -597,13 +619,13 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
 }
 
 /// They read it from there.
-TEST_F(ClientLayerTest, SavesFrameSubtractionBeforeCamerasAreTold) {
+TEST_F(ClientLayerTest, StoresFrameSubtractionBeforeCamerasAreTold) {
   start("{}");
   plug({1});
-  std::string saved;
-  core.on_subtraction = [&] { saved = readSettings().get("frame_subtraction").ToString(); };
+  bool stored = false;
+  core.on_subtraction = [&] { stored = store->get(settings::kFrameSubtraction); };
   layer->set_frame_subtraction(true);
-  EXPECT_EQ(saved, "true");
+  EXPECT_TRUE(stored);
 }
 
 /// What makes no sense in a settings file reads as if it weren't there.
@@ -625,7 +647,7 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
   }
 
   start(R"({"default_camera_orientation": "fixed-inverted", "default_lower_mask_fraction": 0.25,
-            "cameras": {"S1": {"lower_mask_fraction": 1.5, "tracking_mode": "HMD", "fps": 90},
+            "cameras": {"S1": {"lower_mask_fraction": 1.5, "tracking_mode": "HMD", "fps": 90, "own": 1},
                         "S2": {"camera_orientation": " fixed - inverted"}}})");
   plug({1, 2, 3});
   connect(1, true);
@@ -635,10 +657,13 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
                             "configure 2: fixed-inverted mask=0", "configure 3: fixed-inverted mask=0.25"}));
 
   layer.reset();
+  EXPECT_TRUE(readSettings()["cameras"]["S1"].contains("own"));
   std::filesystem::remove(settingsFile());
   std::filesystem::create_directory(settingsFile());  // can't be read or written
-  layer.emplace(core);
-  layer->set_paused(true);
+  store.emplace(settingsFile());
+  layer.emplace(core, *store);
+  EXPECT_THAT([&] { layer->set_paused(true); },
+              testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr("could not be saved")));
   EXPECT_TRUE(layer->is_paused());
 }
 
@@ -646,7 +671,8 @@ TEST(ClientLayer, SavesBeforeItAnswers) {
   const test::UserFolder folder;
   const auto crash = [] {
     FakeCoreLayer core;
-    ClientLayer layer(core);
+    Config store(settingsFile());
+    ClientLayer layer(core, store);
     layer.set_paused(true);
     raise(SIGKILL);
   };
@@ -663,8 +689,8 @@ TEST(ClientLayer, GivesUpAtTheThirdError) {
     void PushInputEvent(std::shared_ptr<const CoreEventIn>) override {}
     std::atomic<int> errors = 0;
   } core;
-  const test::UserFolder folder;
-  ClientLayer layer(core);
+  Config store("");
+  ClientLayer layer(core, store);
   layer.start();
   EXPECT_TRUE(test::waitUntil([&] { return layer.hasFailed(); }));
   EXPECT_EQ(core.errors, 3);

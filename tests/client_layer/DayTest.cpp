@@ -233,7 +233,8 @@ class DayTest : public testing::Test, private IClientEventOutHandler {
                    return std::make_unique<TrackingRunner>(config, listener, id, device, orientation, mask,
                                                            resources);
                  }};
-  ClientLayer layer{core};
+  Config store{""};
+  ClientLayer layer{core, store};
 };
 
 TEST_F(DayTest, OneOfManyApplications) {

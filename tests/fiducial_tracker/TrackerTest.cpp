@@ -134,7 +134,7 @@ TEST_F(TrackerTest, RefusesUnfitSettings) {
       return std::string(error.what());
     }
   };
-  EXPECT_EQ(failure(), "Fiducial tracker constructor: No config file");
+  EXPECT_EQ(failure(), "Fiducial tracker constructor: No config data");
   for (const auto& [settings, message] : {
            std::pair("{", "Fiducial tracker constructor: No config data"),
            {R"({"other": 1})", "Fiducial tracker constructor: No config data"},

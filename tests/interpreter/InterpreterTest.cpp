@@ -1,9 +1,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "Models.h"
 #include "OperatorCases.h"
 #include "interpreter/Interpreter.h"
+#include "reference/OneNode.h"
 
 namespace tflite {
 namespace {
@@ -141,6 +144,15 @@ TEST(Interpreter, SurvivesDamagedFiles) {
     for (size_t bit = 0; bit < 8 * model.size(); bit += 11) {
       std::vector<uint8_t> damaged = model;
       damaged[bit / 8] ^= 1 << bit % 8;
+      survive(damaged);
+    }
+  }
+  std::mt19937 random;
+  for (const reference::Family& family : reference::families()) {
+    const std::vector<uint8_t> model = reference::write(family, family.numbers.back(), 0).file;
+    for (int i = 0; i < 20; ++i) {
+      std::vector<uint8_t> damaged = model;
+      damaged[random() % damaged.size()] ^= 1 << random() % 8;
       survive(damaged);
     }
   }

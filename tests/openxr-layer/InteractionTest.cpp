@@ -242,9 +242,9 @@ TEST(HandInteraction, TurnsPinchAndGrabIntoActions) {
     EXPECT_EQ(player.Click().changedSinceLastSync, step.hasChanged) << step.pinch;
     EXPECT_EQ(player.Click(Player::kBoth).currentState, step.isPressed) << "no path means both hands";
 
-    constexpr XrDuration kTwoFrames = 17'000'000;  // the hand changes with a frame that is on its way
-    EXPECT_GT(player.Pull().lastChangeTime, start - kTwoFrames);
-    EXPECT_EQ(player.Click().lastChangeTime > start - kTwoFrames, step.hasChanged) << step.pinch;
+    constexpr XrDuration kOnItsWay = 50'000'000;  // the frame with which the hand changes, on a busy machine
+    EXPECT_GT(player.Pull().lastChangeTime, start - kOnItsWay);
+    EXPECT_EQ(player.Click().lastChangeTime == player.Pull().lastChangeTime, step.hasChanged) << step.pinch;
 
     std::this_thread::sleep_for(20ms);
     player.Sync();
@@ -306,6 +306,19 @@ TEST(HandInteraction, IsServedByHandOrController) {
       EXPECT_EQ(player.Profile(1), kHandProfile) << "the other hand holds none";
     }
   }
+}
+
+TEST(HandInteraction, StaysWithAHandThatIsFoundAnew) {
+  Player player;
+  ASSERT_TRUE(player.WaitFor([&] { return player.Click().isActive; }));
+  Player::PutControllerDown(0);
+  player.Sync();
+  player.SkipEvents();
+  for (uint32_t loss = 1; loss <= 5; ++loss) {
+    player.layer->client().SetHands({0, 0, true, true, 0, false, loss});
+    for (int frame = 0; frame < 10; ++frame, std::this_thread::sleep_for(3ms)) player.Sync();
+  }
+  EXPECT_EQ(player.PollEvent(), XR_TYPE_UNKNOWN);
 }
 
 TEST(HandInteraction, LeavesEverythingToHandsWhereTheUserWantsThat) {

@@ -116,12 +116,14 @@ Eigen::Matrix4f CaptureDevice::get_device_transform() {
 bool CaptureDevice::set_device_transform(const Eigen::Matrix4f& transform) {
   transform_.set(get_serial_number(), transform);
   transform_changed();
+  transform_.save(get_serial_number());
   return true;
 }
 
 bool CaptureDevice::unset_device_transform() {
   transform_.unset(get_serial_number(), get_device_type());
   transform_changed();
+  transform_.save(get_serial_number());
   return true;
 }
 

@@ -28,9 +28,7 @@ Value read_calibration_file(const std::string& serial_number) {
   std::ifstream file(std::filesystem::path(ResourceManager::Get().Directory(ResourceLocation::System)) /
                      name);
   if (!file) throw std::invalid_argument("Failed Reading Dravik Calibration: " + name);
-  Value calibration;
-  ReadJson(file, calibration);
-  return calibration;
+  return ReadJsonFile(std::move(file));
 }
 
 /// From camera 0 to the legacy device frame: S^-1 T^-1 S, where S turns the legacy axes and millimetres into
@@ -59,7 +57,7 @@ DravikRig2CaptureDevice::DravikRig2CaptureDevice(const std::shared_ptr<camwright
 }
 
 void DravikRig2CaptureDevice::prepare() {
-  const Config config(ResourceManager::HandTrackerConfigPath());
+  const Config& config = Config::Reread();
   if (!camera_->get_string_prop(camwright::CAP_PROP_SERIAL_NUMBER, &serial_number_)) {
     VESK_LOG_WARN(console, "Internal development device: no device serial number available");
   }

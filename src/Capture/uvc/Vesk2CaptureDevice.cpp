@@ -9,7 +9,6 @@
 #include "Streaming/Notify.h"
 #include "config/Config.h"
 #include "log/Log.h"
-#include "resource_manager/ResourceManager.h"
 
 namespace vesk::uvc {
 namespace {
@@ -18,6 +17,7 @@ using camwright::HandlerResult;
 
 constexpr auto kAmbientFirmware = "4.0.5";
 constexpr int kOldImageSize = 384;
+constexpr int kLateFrames = 2;  // that were on their way when the gain was changed
 
 /// A new frame for two images of the older cameras' size.
 cv::Mat OldFrame() { return {2 * kOldImageSize, kOldImageSize, CV_8UC1}; }
@@ -46,7 +46,7 @@ Vesk2CaptureDevice::~Vesk2CaptureDevice() {
 }
 
 void Vesk2CaptureDevice::prepare() {
-  const Config config(ResourceManager::HandTrackerConfigPath());
+  const Config& config = Config::Reread();
   images_ = Images::AsStreamed;  // needs nothing, if the camera stays open for new firmware
   query_serial_number();
   const std::string firmware = get_firmware_version();
@@ -173,7 +173,10 @@ std::shared_ptr<ImageFrame> Vesk2CaptureDevice::read() {
     }
   }
   const std::optional<uint32_t> expected = expected_gain_;
-  if (expected && *expected != metadata->gain) {
+  const bool is_expected = !expected || *expected == metadata->gain;
+  unexpected_gains_ = is_expected ? 0 : unexpected_gains_ + 1;
+  if (unexpected_gains_ > kLateFrames) {
+    unexpected_gains_ = 0;
     VESK_LOG_WARN(console, "The gain has changed from {} to {} indicating that the Vesk 2 was reopened",
                   *expected, metadata->gain);
     write_isp(isp_enabled_);
@@ -303,14 +306,16 @@ bool Vesk2CaptureDevice::OpenImu() {
 }
 
 SelectionAttributes Vesk2CaptureDevice::get_selection_attributes() {
-  const Config config(ResourceManager::HandTrackerConfigPath());
   SelectionAttributes attributes = OV580CaptureDevice::get_selection_attributes();
   attributes.framerate.options = {30, 45, 60, 90, 120};
   attributes.framerate.value = get_fps();
   attributes.frameSubtraction.options = {false, true};
-  attributes.frameSubtraction.value = config.get(settings::kFrameSubtraction);
+  attributes.frameSubtraction.value = Config::Get().get(settings::kFrameSubtraction);
   attributes.ambient.options = {false, true};
-  if (ambient_firmware_) attributes.ambient.value = true;
+  if (ambient_firmware_) {
+    attributes.frameSubtraction = {{false}, false};  // without light of its own, no frame is darker
+    attributes.ambient.value = true;
+  }
   return attributes;
 }
 

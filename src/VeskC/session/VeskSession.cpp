@@ -20,10 +20,8 @@ using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
 uint32_t FutureLimit() {
-  std::ifstream file = ResourceManager::OpenHandTrackerConfig();
-  Value config;
-  ReadJson(file, config);
-  return config.getOr(settings::kFutureNearestFrameLimit.key, settings::kFutureNearestFrameLimit.fallback);
+  return ReadJsonFile(ResourceManager::OpenHandTrackerConfig())
+      .getOr(settings::kFutureNearestFrameLimit.key, settings::kFutureNearestFrameLimit.fallback);
 }
 
 /// Does what may fail without failing the poll: a connection that has ended is told by an event of its own.

@@ -166,9 +166,12 @@ struct CoreIMUEvent final : CoreReport<CoreIMUEvent> {
   IMUEvent imu_event;
 };
 
+/// What the cameras of a device are like, with where they sit.
 struct CoreCalibEvent final : CoreReport<CoreCalibEvent> {
-  explicit CoreCalibEvent(CalibEvent event) : calibration_event(std::move(event)) {}
+  explicit CoreCalibEvent(CalibEvent event, const TransformSet& transforms = {})
+      : calibration_event(std::move(event)), transforms(transforms) {}
   CalibEvent calibration_event;
+  TransformSet transforms;
 };
 
 /// Waits as long as it takes: markers are rare, and the client layer lets stale ones run out.

@@ -5,6 +5,7 @@
 #include "../../recording/TestRecording.h"
 #include "Capture/camwright/Simulation.h"
 #include "Capture/fake/CaptureDevice.h"
+#include "config/Config.h"
 #include "recording/BinRecordingFormat.h"
 #include "recording/Mp4RecordingFormat.h"
 
@@ -151,7 +152,7 @@ TEST_F(PlaybackTest, ReadsTheIlluminationOutOfTheImages) {
   EXPECT_TRUE(device.applySelectionAttributes(subtract));
   EXPECT_EQ(device.get_selection_attributes().frameSubtraction.options, (std::vector{false, true}));
   EXPECT_EQ(device.get_selection_attributes().frameSubtraction.value, false);
-  std::ofstream(folder / "hand_tracker_config.json") << R"({"frame_subtraction": true})";
+  Config::Get().set(settings::kFrameSubtraction.key, true);
   EXPECT_EQ(device.get_selection_attributes().frameSubtraction.value, true);
   EXPECT_FALSE(CaptureDevice(2, raw()).applySelectionAttributes(subtract));
 }
@@ -191,8 +192,11 @@ TEST_F(PlaybackTest, MovesTheCamerasAsRecorded) {
   }
 }
 
+/// It comes with the program, wherever the settings are.
 TEST_F(PlaybackTest, HasADefaultRecording) {
-  std::filesystem::create_directory_symlink(VESK_DATA "/test_assets", folder / "test_assets");
+  const std::string installed = ResourceManager::ExecutableDirectory() + "/test_assets";
+  if (!std::filesystem::exists(installed))
+    std::filesystem::create_directory_symlink(VESK_DATA "/test_assets", installed);
   CaptureDevice device(1, makeDefaultFakeDeviceConfig());
   device.open();
   EXPECT_EQ(device.get_calibration_type(), "vesk");

@@ -13,7 +13,7 @@ namespace {
 
 using file::Type;
 
-constexpr const char* kNames[] = {"float", "int8", "uint8"};
+constexpr const char* kNames[] = {"float", "int8", "uint8", "int32", "int64"};
 
 template <typename Number>
 std::vector<uint8_t> bytesOf(const std::vector<double>& numbers) {
@@ -73,6 +73,11 @@ bool isBorderType(Type type) { return type == Type::Float32 || type == Type::Int
 
 }  // namespace
 
+Type OneNode::type() const {
+  constexpr Type kTypes[] = {Type::Float32, Type::Int8, Type::UInt8, Type::Int32, Type::Int64};
+  return kTypes[static_cast<int>(numbers_)];
+}
+
 Shape OneNode::shape(int rank, int largest) {
   Shape shape(rank);
   for (int& dim : shape) dim = any(1, largest);
@@ -101,10 +106,10 @@ OneNode::Scale OneNode::scaleOf(Range range) const {
 }
 
 int OneNode::input(const Shape& shape, Range range) {
+  if (!isQuantized()) return input(type(), shape, range);
   const int border = input(Type::Float32, shape, range);
-  if (numbers_ == Numbers::Floats) return border;
   const Scale scale = scaleOf(range);
-  const int quantized = writer_.addTensor("quantized", shape, quantizedType());
+  const int quantized = writer_.addTensor("quantized", shape, type());
   writer_.quantize(quantized, {scale.scale}, {scale.zero});
   writer_.addNode(file::Operator::QUANTIZE, {border}, quantized);
   operandScales_.push_back(scale);
@@ -112,13 +117,13 @@ int OneNode::input(const Shape& shape, Range range) {
 }
 
 int OneNode::constant(const Shape& shape, Range range) {
-  if (numbers_ == Numbers::Floats) return constant(Type::Float32, shape, range);
+  if (!isQuantized()) return constant(type(), shape, range);
   const Scale scale = scaleOf(range);
   const int lowest = numbers_ == Numbers::Int8 ? -128 : 0;
   std::vector<double> content = numbers(elementCount(shape), range);
   for (double& number : content)
     number = std::clamp<double>(std::round(number / scale.scale) + scale.zero, lowest, lowest + 255);
-  const int tensor = writer_.addConstant(shape, quantizedType(), bytesOf(quantizedType(), content));
+  const int tensor = writer_.addConstant(shape, type(), bytesOf(type(), content));
   writer_.quantize(tensor, {scale.scale}, {scale.zero});
   operandScales_.push_back(scale);
   return tensor;
@@ -126,6 +131,33 @@ int OneNode::constant(const Shape& shape, Range range) {
 
 int OneNode::inputOrConstant(const Shape& shape, Range range) {
   return maybe() ? input(shape, range) : constant(shape, range);
+}
+
+int OneNode::sparse(int rows, int pieces, int pieceLength) {
+  std::vector<double> content;
+  file::Int32VectorT segments, indices;
+  segments.values = {0};
+  for (int i = 0; i < rows * pieces; ++i) {
+    if (maybe()) {
+      indices.values.push_back(i % pieces);
+      for (const double number : numbers(pieceLength, {-3, 3})) content.push_back(number);
+    }
+    if ((i + 1) % pieces == 0) segments.values.push_back(static_cast<int>(indices.values.size()));
+  }
+  file::SparsityT sparsity;
+  sparsity.traversal_order = {0, 1, 2};
+  sparsity.block_map = {1};
+  for (const int size : {rows, 0, pieceLength}) {
+    sparsity.dim_metadata.push_back(std::make_unique<file::DimensionMetadataT>());
+    sparsity.dim_metadata.back()->dense_size = size;
+  }
+  sparsity.dim_metadata[1]->format = file::DimensionFormat::SparseCSR;
+  sparsity.dim_metadata[1]->array_segments.Set(std::move(segments));
+  sparsity.dim_metadata[1]->array_indices.Set(std::move(indices));
+  const int tensor =
+      writer_.addConstant({rows, pieces * pieceLength}, Type::Float32, bytesOf(Type::Float32, content));
+  writer_.setSparsity(tensor, std::move(sparsity));
+  return tensor;
 }
 
 int OneNode::weights(const Shape& shape, int channels) {
@@ -138,7 +170,7 @@ int OneNode::weights(const Shape& shape, int channels) {
       weightScales_.push_back(static_cast<float>(5 + scales_() % 15) / 1270);
   const int zero = numbers_ == Numbers::Int8 ? 0 : 128;
   for (double& number : content) number = std::round(number * 127) + zero;
-  const int tensor = writer_.addConstant(shape, quantizedType(), bytesOf(quantizedType(), content));
+  const int tensor = writer_.addConstant(shape, type(), bytesOf(type(), content));
   writer_.quantize(tensor, weightScales_, std::vector<int64_t>(weightScales_.size(), zero), channels);
   return tensor;
 }
@@ -156,6 +188,12 @@ int OneNode::bias(int count) {
 }
 
 int OneNode::input(Type type, const Shape& shape, Range range) {
+  if (type == Type::Complex64) {
+    const int border = input(Type::Float32, shape, range);
+    const int spectrum = writer_.addTensor("spectrum", shape, type);
+    writer_.addNode(file::Operator::RFFT2D, {border, list({*(shape.end() - 2), shape.back()})}, spectrum);
+    return spectrum;
+  }
   const Type border = isBorderType(type) ? type : Type::Int32;
   std::vector<double> content = numbers(elementCount(shape), range);
   if (border != Type::Float32)
@@ -182,11 +220,9 @@ std::vector<int> OneNode::outputs(const std::vector<Type>& types) {
   std::vector<int> tensors;
   for (size_t i = 0; i < types.size(); ++i) {
     const Shape shape = i < expected_.size() ? expected_[i].shape : Shape();
-    const bool isQuantized = types[i] == Type::Float32 && numbers_ != Numbers::Floats;
-    const Type type = isQuantized ? quantizedType() : types[i];
-    tensors.push_back(writer_.addTensor("result", shape, type));
-    results_.emplace_back(tensors.back(), type);
-    if (!isQuantized) {
+    tensors.push_back(writer_.addTensor("result", shape, types[i] == Type::Float32 ? type() : types[i]));
+    results_.emplace_back(tensors.back(), types[i] == Type::Float32 ? type() : types[i]);
+    if (types[i] != Type::Float32 || !isQuantized()) {
       model_.steps.push_back(0);
       continue;
     }
@@ -206,15 +242,14 @@ void OneNode::finish() {
   for (size_t i = 0; i < results_.size(); ++i) {
     const auto [tensor, type] = results_[i];
     const bool isQuantized = model_.steps[i] > 0;
-    if (!isQuantized && isBorderType(type)) {
+    if (!isQuantized && isBorderType(type) && !copiesResults_) {
       borderOutputs_.push_back(tensor);
     } else {
       const Shape shape = i < expected_.size() ? expected_[i].shape : Shape();
-      borderOutputs_.push_back(
-          writer_.addTensor("converted", shape, isQuantized ? Type::Float32 : Type::Int32));
       file::CastOptionsT options;
       options.in_data_type = type;
-      options.out_data_type = Type::Int32;
+      options.out_data_type = isQuantized || type == Type::Float32 ? Type::Float32 : Type::Int32;
+      borderOutputs_.push_back(writer_.addTensor("converted", shape, options.out_data_type));
       if (isQuantized)
         writer_.addNode(file::Operator::DEQUANTIZE, {tensor}, borderOutputs_.back());
       else
