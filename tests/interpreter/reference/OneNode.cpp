@@ -72,13 +72,6 @@ class Reporter : public ErrorReporter {
 /// This is what that can change in a sum.
 constexpr double kRoundedInputs = 0.2;
 
-double largest(const std::vector<double>& numbers) {
-  double largest = 0;
-  for (const double number : numbers)
-    if (std::isfinite(number)) largest = std::max(largest, std::abs(number));
-  return largest;
-}
-
 /// The reference takes only these at the border of a network.
 bool isBorderType(Type type) { return type == Type::Float32 || type == Type::Int32 || type == Type::UInt8; }
 
@@ -327,6 +320,13 @@ Answer readAnswer(const std::string& line) {
     else
       answer.back().push_back(std::stod(word));
   return answer;
+}
+
+double largest(const std::vector<double>& numbers) {
+  double largest = 0;
+  for (const double number : numbers)
+    if (std::isfinite(number)) largest = std::max(largest, std::abs(number));
+  return largest;
 }
 
 std::string compare(const std::vector<Result>& results, const Answer& expected,

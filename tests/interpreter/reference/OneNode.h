@@ -132,6 +132,9 @@ const std::vector<Family>& families();
 using Answer = std::vector<std::vector<double>>;
 Answer readAnswer(const std::string& line);
 
+/// The largest magnitude of a number that is finite.
+double largest(const std::vector<double>& numbers);
+
 /// Throws what the interpreter reports.
 std::vector<Result> run(const std::vector<uint8_t>& file, const std::vector<std::vector<uint8_t>>& inputs);
 Model write(const Family& family, Numbers numbers, unsigned seed);
