@@ -12,6 +12,7 @@ using file::Operator;
 using file::Type;
 
 const std::vector<Numbers> kAll = {Numbers::Floats, Numbers::Int8, Numbers::UInt8};
+const std::vector<Numbers> kProduct = {Numbers::Floats, Numbers::Int8, Numbers::UInt8, Numbers::Int8Weights};
 const std::vector<Numbers> kPlain = {Numbers::Floats, Numbers::Int32, Numbers::Int64};
 const std::vector<Numbers> kEvery = {Numbers::Floats, Numbers::Int8, Numbers::UInt8, Numbers::Int32,
                                      Numbers::Int64};
@@ -837,14 +838,14 @@ const std::vector<Family>& families() {
       {"CEIL", computeEach<Operator::CEIL>},
       {"COMPLEX_ABS", takePart<Operator::COMPLEX_ABS>},
       {"CONCATENATION", concatenation, kEvery},
-      {"CONV_2D", conv2D, kAll},
+      {"CONV_2D", conv2D, kProduct},
       {"CONV_2D_BY_INPUT", conv2DByInput},
       {"CONV_3D", conv3D},
       {"CONV_3D_TRANSPOSE", conv3DTranspose},
       {"COS", computeEach<Operator::COS>},
       {"CUMSUM", cumsum, kPlain},
       {"DENSIFY", densify},
-      {"DEPTHWISE_CONV_2D", depthwiseConv2D, kAll},
+      {"DEPTHWISE_CONV_2D", depthwiseConv2D, kProduct},
       {"DEPTH_TO_SPACE", moveBlocks<Operator::DEPTH_TO_SPACE, file::DepthToSpaceOptionsT>, kEvery},
       {"DIV", combine<Operator::DIV, file::DivOptionsT>, {Numbers::Floats, Numbers::Int32}},
       {"DYNAMIC_UPDATE_SLICE", updateSlice, {Numbers::Floats, Numbers::Int8, Numbers::Int32, Numbers::Int64}},
@@ -858,7 +859,7 @@ const std::vector<Family>& families() {
       {"FLOOR", computeEach<Operator::FLOOR>},
       {"FLOOR_DIV", combine<Operator::FLOOR_DIV>, {Numbers::Floats, Numbers::Int32}},
       {"FLOOR_MOD", combine<Operator::FLOOR_MOD>, kPlain},
-      {"FULLY_CONNECTED", fullyConnected, kAll},
+      {"FULLY_CONNECTED", fullyConnected, kProduct},
       {"FULLY_CONNECTED_BY_INPUT", fullyConnectedByInput},
       {"GATHER", gather, kEvery},
       {"GATHER_ND", gatherNd, kEvery},
@@ -944,7 +945,7 @@ const std::vector<Family>& families() {
       {"TILE", tile, kEvery},
       {"TOPK_V2", topK, kEvery},
       {"TRANSPOSE", transpose, kEvery},
-      {"TRANSPOSE_CONV", transposeConv, kAll},
+      {"TRANSPOSE_CONV", transposeConv, kProduct},
       {"UNPACK", unpack, {Numbers::Floats, Numbers::Int8, Numbers::UInt8, Numbers::Int32}},
       {"UNSORTED_SEGMENT_MAX",
        reduceSegments<Operator::UNSORTED_SEGMENT_MAX>,
