@@ -15,7 +15,8 @@ void SendQueue::push(asio::const_buffer bytes) {
   while (bytes.size() > 0) {
     if (empty() || blocks_.back().end == kBlockSize) {
       blocks_.emplace_back();
-      if (spares_.empty()) spares_.emplace_back(new std::uint8_t[kBlockSize]);
+      if (spares_.empty())
+        spares_.emplace_back(static_cast<std::uint8_t*>(vesk::platform::SystemPages().allocate(kBlockSize)));
       blocks_.back().bytes = std::move(spares_.back());
       spares_.pop_back();
     }

@@ -10,6 +10,7 @@
 #include <memory>
 #include <vector>
 
+#include "platform/Memory.h"
 #include "transport/Buffers.h"
 
 namespace ykt::net {
@@ -44,8 +45,16 @@ class SendQueue {
   static constexpr std::size_t kMostSpares =
       8;  // to get memory for each image anew takes longer than to fill it
 
+  /// Back to the system: in the heap, what a peer has once let pile up would stay with the process.
+  struct GiveBack {
+    void operator()(std::uint8_t* bytes) const {
+      vesk::platform::SystemPages().deallocate(bytes, kBlockSize);
+    }
+  };
+  using Bytes = std::unique_ptr<std::uint8_t[], GiveBack>;
+
   struct Block {
-    std::unique_ptr<std::uint8_t[]> bytes;
+    Bytes bytes;
     std::size_t begin = 0;
     std::size_t end = 0;
     Clock::time_point since = Clock::now();
@@ -56,7 +65,7 @@ class SendQueue {
   };
 
   std::deque<Block> blocks_;  // none is empty
-  std::vector<std::unique_ptr<std::uint8_t[]>> spares_;
+  std::vector<Bytes> spares_;
   std::deque<Waiter> completions_;
   std::uint64_t pushed_ = 0;  // bytes, ever
   std::uint64_t popped_ = 0;
