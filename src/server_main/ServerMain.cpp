@@ -106,7 +106,14 @@ ServerMain::ServerMain(ServerListeningSettings settings) : settings_(complete(st
   stats_ = std::make_unique<StatsThread>(StatsPeriod());
 }
 
-ServerMain::~ServerMain() { Stop(); }
+ServerMain::~ServerMain() {
+  Stop();
+  if (!control_server_->IsAnswering()) return;
+  (void)control_server_.release();
+  (void)client_layer_.release();
+  (void)core_layer_.release();
+  (void)device_layer_.release();
+}
 
 /// The first handler that answers wins, so their order counts.
 void ServerMain::addHandlers() {
@@ -183,6 +190,8 @@ void ServerMain::Stop() {
   state_ = ServerState::Stopped;
   stats_->stop();
 }
+
+bool ServerMain::HasLeftWork() { return BroadcastServerHost::Instance() != nullptr; }
 
 bool ServerMain::IsRunning() const {
   return state_ == ServerState::Running && !core_layer_->hasFailed() && !client_layer_->hasFailed() &&
