@@ -148,6 +148,7 @@ void HandInteraction::SyncActions(const std::vector<XrActiveActionSet>& active) 
 std::vector<HandInteraction::Release> HandInteraction::ChooseServers(
     const std::vector<XrActiveActionSet>& active) {
   const std::lock_guard lock(mutex_);
+  activeSets_ = active;
   active_ = actions_.GetBindings(profile_, active);
   const auto device = GetDevice();
   const auto clock = device ? SampleClocks() : std::nullopt;
@@ -180,7 +181,9 @@ std::vector<HandInteraction::Release> HandInteraction::ChooseServers(
 
 bool HandInteraction::ShouldUseController(Hand& hand, bool isTracked, XrTime now) {
   if (!changesToControllers_ || hand.runtimeProfile == XR_NULL_PATH) return false;
-  return !isTracked || HoldsController(hand, now);
+  if (!isTracked) return true;
+  hand.holdsController = HoldsController(hand, now);
+  return hand.holdsController;
 }
 
 /// Both are there. The hand takes the controller when that moves near the palm or is pressed there, and keeps
@@ -188,7 +191,7 @@ bool HandInteraction::ShouldUseController(Hand& hand, bool isTracked, XrTime now
 bool HandInteraction::HoldsController(Hand& hand, XrTime now) {
   const XrSpace base = hand.provider->localSpace();
   const auto controller = LocateController(hand, base, now);
-  if (!controller) return false;
+  if (!controller) return hand.holdsController && HasIdlePoses(hand);
   const LocatedHand located = hand.provider->LocateHandJoints(base, now);
   const Joint& palm = located.joints[XR_HAND_JOINT_PALM_EXT];
   if (!located.isActive || !palm.HasPosition())  // only for a moment, when the camera finds the hand anew
@@ -200,6 +203,16 @@ bool HandInteraction::HoldsController(Hand& hand, XrTime now) {
   if (!hand.isOnController) return hasMoved || HasPressed(hand);
   const Location tracker = hand.provider->LocateTracker(base, now);
   return !tracker.HasPosition() || (palm.pose.position - tracker.pose.position).norm() <= kTrackingRange;
+}
+
+/// Whether the controller could be located, if only the last sync hadn't left out those action sets.
+bool HandInteraction::HasIdlePoses(const Hand& hand) const {
+  const auto poses =
+      actions_.FindActions(session_, hand.runtimeProfile, hand.path, XR_ACTION_TYPE_POSE_INPUT);
+  return !poses.empty() && std::none_of(poses.begin(), poses.end(), [&](const BoundAction& pose) {
+    return std::any_of(activeSets_.begin(), activeSets_.end(),
+                       [&](const XrActiveActionSet& set) { return set.actionSet == pose.actionSet; });
+  });
 }
 
 bool HandInteraction::HasMoved(Hand& hand, const Controller& controller, XrTime now) {

@@ -77,6 +77,7 @@ class HandInteraction : public TrackingConsumer {
     std::shared_ptr<HandProvider> provider;
     XrPath runtimeProfile = XR_NULL_PATH;  ///< of the controller, if there is one
     bool isOnController = false;
+    bool holdsController = false;  ///< when both were last located
     std::optional<Motion> motion;  ///< of the controller, up to a quarter of a second ago
     XrTime lastPalm = 0;           ///< when the palm was located beside a controller
     bool isActive = false;         ///< bare and tracked
@@ -100,6 +101,7 @@ class HandInteraction : public TrackingConsumer {
   std::vector<Release> ChooseServers(const std::vector<XrActiveActionSet>& active);
   bool ShouldUseController(Hand& hand, bool isTracked, XrTime now);
   bool HoldsController(Hand& hand, XrTime now);
+  bool HasIdlePoses(const Hand& hand) const;
   static bool HasMoved(Hand& hand, const Controller& controller, XrTime now);
   bool HasPressed(const Hand& hand) const;
   std::optional<Controller> LocateController(const Hand& hand, XrSpace baseSpace, XrTime time);
@@ -120,9 +122,10 @@ class HandInteraction : public TrackingConsumer {
   const XrPath profile_;
   const bool changesToControllers_;
 
-  std::mutex mutex_;             ///< guards everything below and the base
-  std::array<Hand, 2> hands_;    ///< left, right
-  std::vector<Binding> active_;  ///< of the action sets in the last sync
+  std::mutex mutex_;                           ///< guards everything below and the base
+  std::array<Hand, 2> hands_;                  ///< left, right
+  std::vector<XrActiveActionSet> activeSets_;  ///< in the last sync
+  std::vector<Binding> active_;                ///< theirs
   std::map<XrAction, XrPath>
       followed_;  ///< the hand of a pose that isn't asked for one, or the runtime: null
   std::map<std::pair<XrAction, XrPath>, XrSpace> controllerSpaces_;  ///< by action and hand

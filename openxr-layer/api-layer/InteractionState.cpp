@@ -173,7 +173,8 @@ std::vector<BoundAction> InteractionState::FindActions(XrSession session, XrPath
         firstSet, lastSet, [&](const auto& entry) { return entry.second == known->second.actionSet; });
     const std::vector<XrPath>& declared = known->second.subactionPaths;
     if (isAttached && (declared.empty() || Contains(declared, user)))
-      found.push_back({action, declared.empty() ? XR_NULL_PATH : user, path.component});
+      found.push_back(
+          {action, known->second.actionSet, declared.empty() ? XR_NULL_PATH : user, path.component});
   }
   return found;
 }

@@ -27,6 +27,7 @@ struct Binding {
 /// An action with the subaction path that tells one of its users from the others: null when it has none.
 struct BoundAction {
   XrAction action;
+  XrActionSet actionSet;
   XrPath subactionPath;
   const HandComponent* component;
 };

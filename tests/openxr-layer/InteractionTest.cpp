@@ -511,6 +511,13 @@ TEST(HandInteraction, ServesTheActionSetsThatAreActive) {
     EXPECT_EQ(player.HasGrip(0), row.hasGrip);
     EXPECT_EQ(player.LocateSpace(player.gripSpaces[0]).locationFlags != 0, row.hasGrip);
   }
+
+  ASSERT_TRUE(player.WaitFor([&] {
+    player.HoldController(0);
+    return player.Profile(0) == kControllerProfile;
+  }));
+  player.Sync({menu});
+  EXPECT_EQ(player.Profile(0), kControllerProfile) << "though nobody can tell where it is";
 }
 
 /// The runtime may have freed them.

@@ -136,6 +136,8 @@ XrResult xrDestroySpace(XrSpace space) {
 /// In the room.
 bool PoseOf(const ScriptedRuntime::Space& space, int64_t steady, Pose& pose) {
   if (space.action != XR_NULL_HANDLE) {
+    const auto action = Runtime().actions.find(space.action);
+    if (action == Runtime().actions.end() || !Runtime().synced.count(action->second.set)) return false;
     const auto sources = SourcesOf(space.action, space.hand);
     const auto tracked = std::find_if(sources.begin(), sources.end(),
                                       [](const auto& source) { return source.first->isTracked; });
@@ -371,24 +373,26 @@ struct Guarded<function, name> {
   }
 };
 
-#define FUNCTIONS(_)                                                                                        \
-  _(xrCreateInstance)                                                                                       \
-  _(xrDestroyInstance)                                                                                      \
-  _(xrGetInstanceProperties)                                                                                \
-  _(xrEnumerateInstanceExtensionProperties)                                                                 \
-  _(xrPollEvent)                                                                                            \
-  _(xrGetSystem)                                                                                            \
-  _(xrGetSystemProperties)                                                                                  \
-  _(xrCreateSession)                                                                                        \
-  _(xrDestroySession)                                                                                       \
-  _(xrCreateReferenceSpace)                                                                                 \
-  _(xrCreateActionSpace)                                                                                    \
-  _(xrDestroySpace) _(xrLocateSpace) _(xrEndFrame) _(xrStringToPath) _(xrPathToString) _(xrCreateActionSet) \
-      _(xrDestroyActionSet) _(xrCreateAction) _(xrDestroyAction) _(xrSuggestInteractionProfileBindings)     \
-          _(xrAttachSessionActionSets) _(xrGetCurrentInteractionProfile) _(xrGetActionStateBoolean)         \
-              _(xrGetActionStateFloat) _(xrGetActionStatePose) _(xrSyncActions)                             \
-                  _(xrEnumerateBoundSourcesForAction) _(xrGetInputSourceLocalizedName)                      \
-                      _(xrApplyHapticFeedback) _(xrStopHapticFeedback) _(xrSubmitDebugUtilsMessageEXT)      \
+#define FUNCTIONS(_)                                                                                   \
+  _(xrCreateInstance)                                                                                  \
+  _(xrDestroyInstance)                                                                                 \
+  _(xrGetInstanceProperties)                                                                           \
+  _(xrEnumerateInstanceExtensionProperties)                                                            \
+  _(xrPollEvent)                                                                                       \
+  _(xrGetSystem)                                                                                       \
+  _(xrGetSystemProperties)                                                                             \
+  _(xrCreateSession)                                                                                   \
+  _(xrDestroySession)                                                                                  \
+  _(xrCreateReferenceSpace)                                                                            \
+  _(xrCreateActionSpace)                                                                               \
+  _(xrDestroySpace)                                                                                    \
+  _(xrLocateSpace)                                                                                     \
+  _(xrEndFrame) _(xrStringToPath) _(xrPathToString) _(xrCreateActionSet) _(xrDestroyActionSet)         \
+      _(xrCreateAction) _(xrDestroyAction) _(xrSuggestInteractionProfileBindings)                      \
+          _(xrAttachSessionActionSets) _(xrGetCurrentInteractionProfile) _(xrGetActionStateBoolean)    \
+              _(xrGetActionStateFloat) _(xrGetActionStatePose) _(xrSyncActions)                        \
+                  _(xrEnumerateBoundSourcesForAction) _(xrGetInputSourceLocalizedName)                 \
+                      _(xrApplyHapticFeedback) _(xrStopHapticFeedback) _(xrSubmitDebugUtilsMessageEXT) \
                           _(xrSetDebugUtilsObjectNameEXT) _(xrConvertTimespecTimeToTimeKHR)
 
 #define NAME(function) constexpr char k_##function[] = #function;
