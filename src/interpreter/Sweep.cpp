@@ -22,7 +22,7 @@ void checkPointers(const Shape& result, const Size& window) {
 }
 
 Border Sweep::border(const Shape& image) const {
-  if (padding == file::Padding::Valid) return {};
+  if (padding != file::Padding::Same) return {};
   const uint32_t rows = missing(image[1], window.height, stride.height, dilation.height);
   const uint32_t columns = missing(image[2], window.width, stride.width, dilation.width);
   return {rows / 2, columns - columns / 2, rows - rows / 2, columns / 2};
