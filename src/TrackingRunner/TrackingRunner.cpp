@@ -216,7 +216,8 @@ std::vector<RecordingResult> TrackingRunner::stopRecording() { return state_->re
 
 bool TrackingRunner::isRecording() const { return state_->recording.isRunning(); }
 
-void TrackingRunner::enableMultiModel(const std::vector<MultiModelEntry>& entries) {
+std::shared_ptr<const tracking_runner::Message> TrackingRunner::loadMultiModel(
+    const std::vector<MultiModelEntry>& entries) {
   std::vector<std::unique_ptr<IEvaluator>> evaluators;
   try {
     if (entries.empty()) throw std::invalid_argument("No models");
@@ -225,7 +226,7 @@ void TrackingRunner::enableMultiModel(const std::vector<MultiModelEntry>& entrie
   } catch (const std::exception& error) {
     throw std::runtime_error("Couldn't enable multi-model: " + std::string(error.what()));
   }
-  pushMessage(std::make_shared<tracking_runner::EnableMultiModelModeMessage>(std::move(evaluators), entries));
+  return std::make_shared<tracking_runner::EnableMultiModelModeMessage>(std::move(evaluators), entries);
 }
 
 void TrackingRunner::disableMultiModel() {

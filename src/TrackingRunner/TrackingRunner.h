@@ -176,8 +176,9 @@ class TrackingRunner {
   std::vector<RecordingResult> stopRecording();
   bool isRecording() const;
 
-  /// Loads the models, which takes a while. Throws when one can't run on this device.
-  void enableMultiModel(const std::vector<MultiModelEntry>& entries);
+  /// The message that makes the models run side by side. Loads them, which takes a while. Throws when one
+  /// can't run on this device.
+  std::shared_ptr<const tracking_runner::Message> loadMultiModel(const std::vector<MultiModelEntry>& entries);
   void disableMultiModel();
 
  private:

@@ -215,7 +215,10 @@ bool ClientLayer::set_camera_orientation(uint32_t device_id, CameraOrientation o
   return is_known;
 }
 
-bool ClientLayer::is_paused() const { return config_.is_paused(); }
+bool ClientLayer::is_paused() const {
+  const std::lock_guard lock(mutex_);
+  return paused_;
+}
 
 void ClientLayer::set_paused(bool paused) {
   change_settings([&] {

@@ -62,6 +62,8 @@ class CoreLayer final : public ICoreLayer,
   bool HasDevice(uint32_t device_id) const;
   /// The first one, if any.
   std::optional<uint32_t> GetDefaultDeviceId() const;
+  /// Takes a camera out of service and restarts it. False for any other device.
+  bool RebootDevice(uint32_t device_id);
   /// Empty without a calibration, and for an unknown device.
   std::shared_ptr<const Calibration> GetCalibration(uint32_t device_id) const;
 
@@ -133,7 +135,8 @@ class CoreLayer final : public ICoreLayer,
   Runners createRunners(const Devices& devices);
   /// False when one can't run and was removed again.
   bool startRunners(const Runners& runners);
-  void publishDevices(const Devices& devices);
+  /// Any thread may; the latest list tells the latest state.
+  void publishDevices();
   DeviceInfo describe(uint32_t device_id, const TrackingRunner& runner) const;
 
   /// Empty for an unknown device.

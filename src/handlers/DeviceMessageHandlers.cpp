@@ -13,9 +13,9 @@
 namespace vesk {
 namespace {
 
-void rebootDevice(IDeviceLayer& devices, JsonMessage& answer) {
+void rebootDevice(CoreLayer& core, JsonMessage& answer) {
   const int32_t device_id = DeviceIdOf(answer);
-  if (!devices.RebootDevice(device_id)) return answer.setError("Device does not support rebooting");
+  if (!core.RebootDevice(device_id)) return answer.setError("Device does not support rebooting");
   answer.setPayload(Value::Hash{{"device_id", device_id}});
 }
 
@@ -143,8 +143,8 @@ void removeFakeDevice(const std::shared_ptr<fake::DeviceManager>& devices, const
 
 }  // namespace
 
-DeviceMessageHandler::DeviceMessageHandler(IDeviceLayer& devices)
-    : RequestHandler("Device handler", devices, {{"RebootDevice", rebootDevice}}) {}
+DeviceMessageHandler::DeviceMessageHandler(CoreLayer& core)
+    : RequestHandler("Device handler", core, {{"RebootDevice", rebootDevice}}) {}
 
 FakeDeviceMessageHandler::FakeDeviceMessageHandler(std::shared_ptr<fake::DeviceManager> devices)
     : RequestHandler(

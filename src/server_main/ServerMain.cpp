@@ -127,7 +127,7 @@ void ServerMain::addHandlers() {
   host.AddMessageHandler(std::make_shared<RecordingMessageHandler>(core, Config::Get()));
   host.AddMessageHandler(std::make_shared<ModelInfoMessageHandler>(core));
   host.AddMessageHandler(std::make_shared<HintsMessageHandler>(core));
-  host.AddMessageHandler(std::make_shared<DeviceMessageHandler>(*device_layer_));
+  host.AddMessageHandler(std::make_shared<DeviceMessageHandler>(core));
 
   host.AddRawMessageHandler(std::make_shared<RawSettingsHandler>(clients));
   host.AddRawMessageHandler(std::make_shared<RawBroadcastServerSettingsMessageHandler>());

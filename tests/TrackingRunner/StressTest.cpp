@@ -28,7 +28,7 @@ void wish(TrackingRunner& runner, int number) {
     case 5:
       return static_cast<void>(runner.stopRecording());
     case 6:
-      return runner.enableMultiModel({{21, 7, "own", {}}, {22, 7, "own", {}}});
+      return runner.pushMessage(runner.loadMultiModel({{21, 7, "own", {}}, {22, 7, "own", {}}}));
     case 7:
       return runner.disableMultiModel();
     case 8:

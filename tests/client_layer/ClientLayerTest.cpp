@@ -173,7 +173,9 @@ TEST_F(ClientLayerTest, TracksForWhoeverSubscribes) {
               ElementsAre("configure 1: markers=false", "only recorded 1", "configure 3: markers=false"));
 
   ask<PauseUpdate>(1, true);
+  EXPECT_TRUE(layer->is_paused());
   ask<PauseUpdate>(1, false);
+  EXPECT_FALSE(layer->is_paused());
   EXPECT_THAT(core.takeRequests(), ElementsAre("stop 1", "stop 3", "only recorded 1", "start 3"));
   ask<ClientDisconnected>(1);
   EXPECT_THAT(core.takeRequests(), ElementsAre("stop 1", "stop 3"));

@@ -185,7 +185,7 @@ TEST_F(CoreLayerTest, EndsMultiModelModeWithTheCamera) {
   EXPECT_TRUE(waitUntil([&] { return devices.last_reboot == 1; }));
 
   devices.set({{1, camera()}});
-  EXPECT_THAT(nextDevices(), IsEmpty());
+  EXPECT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.empty(); }));
   EXPECT_THAT(nextDevices(), ElementsAre(1));
   push<StartTracking>(1);
   EXPECT_TRUE(sendsHands(1));

@@ -9,9 +9,9 @@
 namespace vesk::test {
 namespace {
 
-TEST(DeviceHandler, RestartsCameras) {
-  TestDeviceLayer devices;
-  DeviceMessageHandler handler(devices);
+TEST_F(CoreLayerTest, RestartsCameras) {
+  start({});
+  DeviceMessageHandler handler(*core);
   expectAnswers(handler, {{R"({"type":"RebootDevice","payload":{}})",
                            R"({"error":"Device does not support rebooting","payload":{},"status":1,)"
                            R"("type":"RebootDevice"})"},

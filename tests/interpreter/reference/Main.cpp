@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <iterator>
 #include <map>
 #include <set>
 
@@ -12,6 +13,7 @@
 ///   reference write FOLDER OPERATOR FIRST COUNT   writes random models and their inputs
 ///   reference compare FOLDER                      runs them and compares with what the reference left beside
 ///   them
+///   reference network FILE                        does so with one network, FILE.tflite
 namespace tflite::reference {
 namespace {
 
@@ -19,6 +21,11 @@ namespace fs = std::filesystem;
 
 void writeBytes(const fs::path& path, const std::vector<uint8_t>& bytes) {
   std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+}
+
+std::vector<uint8_t> readBytes(const fs::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
 }
 
 template <typename Action>
@@ -96,11 +103,28 @@ int record(const fs::path& folder, const std::string& name, unsigned first, unsi
   return 0;
 }
 
+int compareNetwork(const std::string& file) {
+  std::vector<std::vector<uint8_t>> inputs;
+  while (fs::exists(file + ".in" + std::to_string(inputs.size())))
+    inputs.push_back(readBytes(file + ".in" + std::to_string(inputs.size())));
+  std::ifstream answer(file + ".out");
+  std::string line;
+  std::getline(answer, line);
+  const Answer expected = readAnswer(line);
+  // What the first of many layers round differently grows on the way.
+  std::vector<double> steps;
+  for (const std::vector<double>& numbers : expected) steps.push_back(1e-3 * largest(numbers));
+  const std::string difference = compare(run(readBytes(file + ".tflite"), inputs), expected, steps);
+  std::cout << (difference.empty() ? "agrees" : difference) << '\n';
+  return difference.empty() ? 0 : 1;
+}
+
 }  // namespace
 }  // namespace tflite::reference
 
-int main(int count, char** arguments) {
+int main(int count, char** arguments) try {
   using namespace tflite::reference;
+  if (count == 3 && arguments[1] == std::string("network")) return compareNetwork(arguments[2]);
   if (count != 6) return std::cerr << "See compare.mjs\n", 2;
   const std::string command = arguments[1];
   const auto first = static_cast<unsigned>(std::stoul(arguments[4]));
@@ -108,4 +132,7 @@ int main(int count, char** arguments) {
   const auto run = command == "write" ? writeAll : command == "record" ? record : compareAll;
   const int failed = run(arguments[2], arguments[3], first, models);
   return failed == 0 ? 0 : 1;
+} catch (const std::exception& error) {
+  std::cout << error.what() << '\n';
+  return 1;
 }
