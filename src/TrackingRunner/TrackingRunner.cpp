@@ -212,8 +212,6 @@ void TrackingRunner::startRecording(const RecordingSettings& settings, bool paus
   state_->recording.start(settings, pause_tracking);
 }
 
-std::vector<RecordingResult> TrackingRunner::stopRecording() { return state_->recording.stop(); }
-
 bool TrackingRunner::isRecording() const { return state_->recording.isRunning(); }
 
 void TrackingRunner::enableMultiModel(const std::vector<MultiModelEntry>& entries) {

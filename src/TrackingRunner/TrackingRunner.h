@@ -19,7 +19,7 @@
 #include "Model/IModelManager.h"
 #include "TrackingRunner/Messages.h"
 #include "config/Config.h"
-#include "recording/Recorder.h"
+#include "recording/RecordingSettings.h"
 
 namespace vesk {
 
@@ -169,9 +169,8 @@ class TrackingRunner {
   /// The device's calibration as it is now.
   std::shared_ptr<const Calibration> getCalibration() const;
 
-  /// These three wait for the disk. They throw when a recording runs already, or none.
+  /// Waits for the disk. Throws when a recording runs already. `Recordings` stops it.
   void startRecording(const RecordingSettings& settings, bool pause_tracking);
-  std::vector<RecordingResult> stopRecording();
   bool isRecording() const;
 
   /// Loads the models, which takes a while. Throws when one can't run on this device.

@@ -66,6 +66,8 @@ std::vector<std::string> GetTexts(const Value& object,
   return texts;
 }
 
+bool IsSaved(const std::string& serial) { return serial.rfind(settings::kPlaybackSerialNumber, 0) != 0; }
+
 bool IsScale(float factor) { return std::isfinite(factor) && factor > 0; }
 
 }  // namespace
@@ -114,7 +116,7 @@ void ClientConfig::load(const Value& file) {
   mandatory_hints_ = GetTexts(file, settings::kMandatoryHints);
   loadDefaults(file);
   for (const auto& [serial, camera] : GetChecked(file, settings::kCameras))
-    settings_.cameras[serial] = loadCamera(serial, camera);
+    if (IsSaved(serial)) settings_.cameras[serial] = loadCamera(serial, camera);
 }
 
 void ClientConfig::loadDefaults(const Value& file) {
@@ -191,7 +193,8 @@ void ClientConfig::Settings::writeTo(Value::Hash& file) const {
   file[settings::kScaleFactor.key] = hand_scale_factor;
 
   Value::Hash entries;
-  for (const auto& [serial, camera] : cameras) entries[serial] = camera.toValue();
+  for (const auto& [serial, camera] : cameras)
+    if (IsSaved(serial)) entries[serial] = camera.toValue();
   file[settings::kCameras.key] = std::move(entries);
 }
 

@@ -189,8 +189,9 @@ void CoreLayer::StartRecording(uint32_t device_id, const RecordingSettings& sett
   found(findRunner(device_id), device_id)->startRecording(settings, pause_tracking);
 }
 
-std::vector<RecordingResult> CoreLayer::StopRecording(uint32_t device_id) {
-  return found(findRunner(device_id), device_id)->stopRecording();
+RecordingOutcome CoreLayer::StopRecording(uint32_t device_id, const std::optional<std::string>& file_name) {
+  if (!Recordings::Get().contains(device_id)) found(findRunner(device_id), device_id);
+  return Recordings::Get().stop(device_id, file_name);
 }
 
 // ---- Several models side by side ----

@@ -25,6 +25,7 @@
 #include "log/Log.h"
 #include "network_layer/NetworkLayer.h"
 #include "platform/Environment.h"
+#include "recording/RecordingIndex.h"
 #include "resource_manager/ResourceManager.h"
 
 namespace vesk {
@@ -92,7 +93,8 @@ ServerMain::ServerMain(ServerListeningSettings settings) : settings_(complete(st
   legacy_monitor_ = std::make_unique<qm::Gen1Monitor>(
       [] {
         warnUser(
-            "Incompatible client detected. It was built for an older version of the Tracking Software that is "
+            "Incompatible client detected. It was built for an older version of the Tracking Software that "
+            "is "
             "not supported on this service.");
       },
       [] {
@@ -139,6 +141,7 @@ void ServerMain::Start() {
   state_ = ServerState::Starting;
   if (settings_.observer) settings_.observer->onServerStarting();
 
+  completion_ = platform::Thread("complete files", qm::CompleteRecordings);
   core_layer_->Start();
   client_layer_->start();
   const auto local_server = createLocalServer(settings_.pipe_name);

@@ -24,7 +24,7 @@ void DeviceTransform::set(const std::string& serial_number, const Eigen::Matrix4
     const std::lock_guard lock(mutex_);
     found_ = {transform, Source::User};
   }
-  custom_transforms_.set(serial_number, transform);
+  if (!serial_number.empty()) custom_transforms_.set(serial_number, transform);
 }
 
 void DeviceTransform::unset(const std::string& serial_number, const std::string& device_type) {

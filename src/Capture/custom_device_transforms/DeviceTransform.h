@@ -12,7 +12,8 @@ namespace vesk {
 /// Where one camera sits within the device it is mounted in: where a user has put it, else where the headset
 /// has it, else nobody knows, and that reads as the identity.
 ///
-/// Belongs to the camera; any thread may use it. Cameras are named by serial number and `get_device_type`.
+/// Belongs to the camera; any thread may use it. Cameras are named by serial number and `get_device_type`;
+/// without a serial number nothing is saved.
 class DeviceTransform {
  public:
   /// Empty until `find` or `set`.
