@@ -34,7 +34,8 @@ void DistributeFrames(benchmark::State& state) {
   setenv("OSTREL_CONFIG_DIR", folder.c_str(), 1);
 
   Core core;
-  ClientLayer layer(core);
+  Config settings("");
+  ClientLayer layer(core, settings);
   std::vector<DeviceInfo> cameras(kCameras);
   std::vector<std::string> serials;
   for (uint32_t i = 0; i < kCameras; ++i) {

@@ -2,7 +2,6 @@
 
 #include <benchmark/benchmark.h>
 #include <immintrin.h>
-#include <xnnpack.h>
 
 #include <algorithm>
 #include <chrono>
@@ -152,7 +151,7 @@ BENCHMARK(invoke)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void convolutions(benchmark::State& state, Bind (*bind)(const Convolution&)) {
   if (bind == bindAvx2Convolution && !__builtin_cpu_supports("fma")) return state.SkipWithError("no AVX2");
-  xnn_initialize(nullptr);
+  initializeXnnpack();
   std::vector<Task> tasks;
   std::vector<Buffer> buffers;
   buffers.push_back(buffer(kSize * kSize * kChannels));
@@ -170,7 +169,7 @@ void convolutions(benchmark::State& state, Bind (*bind)(const Convolution&)) {
     const Bind step = bind({image, result, sweep, split, limits, filter.data(), nullptr, depthwise});
     const void* from = buffers.back().get();
     buffers.push_back(buffer(elementCount(result)));
-    tasks.push_back(step({{from}, buffers.back().get()}));
+    tasks.push_back(step({{from}, {buffers.back().get()}}));
   });
   measure(state, [&] {
     for (const Task& task : tasks) task();

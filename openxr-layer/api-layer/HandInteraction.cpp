@@ -184,7 +184,9 @@ bool HandInteraction::HoldsController(Hand& hand, XrTime now) {
   if (!controller) return false;
   const LocatedHand located = hand.provider->LocateHandJoints(base, now);
   const Joint& palm = located.joints[XR_HAND_JOINT_PALM_EXT];
-  if (!located.isActive || !palm.HasPosition()) return true;
+  if (!located.isActive || !palm.HasPosition())  // only for a moment, when the camera finds the hand anew
+    return hand.isOnController || now - hand.lastPalm > kOldestFrame;
+  hand.lastPalm = now;
 
   const bool hasMoved = HasMoved(hand, *controller, now);
   if ((controller->pose.position - palm.pose.position).norm() > kHeldDistance) return false;

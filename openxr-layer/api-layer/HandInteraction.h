@@ -75,6 +75,7 @@ class HandInteraction : public TrackingConsumer {
     XrPath runtimeProfile = XR_NULL_PATH;  ///< of the controller, if there is one
     bool isOnController = false;
     std::optional<Motion> motion;  ///< of the controller, up to a quarter of a second ago
+    XrTime lastPalm = 0;           ///< when the palm was located beside a controller
     bool isActive = false;         ///< bare and tracked
     std::array<Value, 3> values;   ///< by HandValue
   };

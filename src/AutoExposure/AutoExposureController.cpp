@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 #include "log/Log.h"
@@ -17,17 +18,34 @@ float readShare(const Value& settings, const char* key, float fallback) {
   return std::min(std::max(0.0f, share), 1.0f);
 }
 
-/// The level that the brightest pixels reach, from a sixteenth of all.
-int imageLevel(const cv::Mat& image, float percentile) {
-  constexpr int kStep = 4;
-  std::array<int, kWhite + 1> histogram{};
-  for (int row = 0; row < image.rows; row += kStep)
-    for (int column = 0; column < image.cols; column += kStep) ++histogram[image.ptr(row)[column]];
+/// How many pixels have each level.
+using Histogram = std::array<int, kWhite + 1>;
 
-  const auto samples = static_cast<float>(image.total() / (kStep * kStep));
-  const int brightest = static_cast<int>((1 - percentile) * samples);
+/// Of a sixteenth of the pixels that are visible: where `mask` isn't 0, or all without one.
+Histogram countLevels(const cv::Mat& image, const cv::Mat& mask) {
+  constexpr int kStep = 4;
+  Histogram histogram{};
+  for (int row = 0; row < image.rows; row += kStep) {
+    const uint8_t* const visible = mask.empty() ? nullptr : mask.ptr(row);
+    for (int column = 0; column < image.cols; column += kStep)
+      if (!visible || visible[column]) ++histogram[image.ptr(row)[column]];
+  }
+  return histogram;
+}
+
+/// The level that the brightest pixels reach.
+int imageLevel(const Histogram& histogram, float percentile) {
+  const int samples = std::accumulate(histogram.begin(), histogram.end(), 0);
+  if (samples == 0) return 1;
+  const int brightest = static_cast<int>((1 - percentile) * static_cast<float>(samples));
   int level = kWhite;
   for (int count = 0; count < brightest && level > 1; --level) count += histogram[level];
+  return level;
+}
+
+int highestLevel(const Histogram& histogram) {
+  int level = kWhite;
+  while (level > 0 && histogram[level] == 0) --level;
   return level;
 }
 
@@ -69,12 +87,16 @@ AutoExposureController::AutoExposureController(const std::shared_ptr<const Captu
       image_percentile_(is_hmd ? readShare(settings, "hmd_image_intensity_percentile", 0.8f)
                                : readShare(settings, "image_intensity_percentile", 0.995f)) {}
 
-void AutoExposureController::update(const ImageFrame& frame, const std::vector<Tensor>& patches,
-                                    int64_t frame_index) const {
+void AutoExposureController::update(const ImageFrame& frame, const cv::Mat& mask,
+                                    const std::vector<Tensor>& patches, int64_t frame_index) const {
   if (run_interval_ != 0 && frame_index % run_interval_ != 0) return;
 
-  int brightest = imageLevel(frame.matrix, image_percentile_);
-  for (const Tensor& patch : patches) brightest = std::max(brightest, patchLevel(patch, patch_percentile_));
+  const Histogram histogram = countLevels(frame.matrix, mask);
+  int brightest = imageLevel(histogram, image_percentile_);
+  // The patch of a hand that reaches under the mask shows some of that, too.
+  const int limit = mask.empty() ? kWhite : highestLevel(histogram);
+  for (const Tensor& patch : patches)
+    brightest = std::max(brightest, std::min(limit, patchLevel(patch, patch_percentile_)));
   exposure_step_(exposureStep(brightest));
 }
 

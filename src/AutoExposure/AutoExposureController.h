@@ -23,8 +23,10 @@ class AutoExposureController {
   AutoExposureController(const std::shared_ptr<const CaptureDevice>& device,
                          std::function<void(float)> exposure_step, const Value& settings, bool is_hmd);
 
-  /// Looks at every third frame, or as set. The patches are what the model cut out around the hands.
-  void update(const ImageFrame& frame, const std::vector<Tensor>& patches, int64_t frame_index) const;
+  /// Looks at every third frame, or as set. The mask is 0 where the frame was painted over, and empty when it
+  /// wasn't. The patches are what the model cut out around the hands.
+  void update(const ImageFrame& frame, const cv::Mat& mask, const std::vector<Tensor>& patches,
+              int64_t frame_index) const;
 
  private:
   float exposureStep(int brightest) const;

@@ -48,9 +48,9 @@ void LegacyCamera::Prepare(double shift) {
 
 void LegacyCamera::FitInverseSets() {
   if (radial == RadialSet{}) {
-    // Without distortion only the way from the rectilinear to the stereographic plane is left.
-    radialPS = {0.4407F, 0.02229F, 6.825e-5F, 0.6877F, 0.07742F, 0.001012F};
-    radialRP = radialSP = {};
+    radialPS = radialSP = {};
+    radialRP = {0.4407F, 0.02229F, 6.825e-5F,
+                0.6877F, 0.07742F, 0.001012F};  // R to S: 2 / (sqrt(1 + rho) + 1)
   } else {
     radialPS = FitRadialSet(radial, RadialFit::PS);
     radialRP = FitRadialSet(radial, RadialFit::RP);

@@ -22,7 +22,8 @@ struct LegacyCamera {
   float f = 0;                        ///< focal length of P
   Point2 offset = Point2::Zero();     ///< principal point of P
   std::array<float, 2> tangential{};  ///< p1, p2
-  RadialSet radial{};                 ///< P to R
+  RadialSet radial{};                 ///< P to R; all zero when P itself is stereographic, as images are that
+                                      ///< the service has undistorted
   float extrinsicF = 0;               ///< focal length of the rectified camera
   float x0 = 0;                       ///< principal point of the rectified camera, with y0
   float y0 = 0;

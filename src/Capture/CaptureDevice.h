@@ -98,7 +98,7 @@ class CaptureDevice {
   virtual ImageResolution get_resolution() const = 0;
   /// One sensor's image.
   virtual ImageResolution get_image_size() const = 0;
-  /// `GetNowMicroseconds` when the last frame was read.
+  /// `GetNowMicroseconds` when the last frame was read, also when the camera has closed since.
   virtual uint64_t get_last_frame_time() const = 0;
   /// Images in one frame.
   virtual uint8_t get_camera_count() const = 0;

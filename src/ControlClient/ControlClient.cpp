@@ -14,17 +14,19 @@ ControlClient::ControlClient() : socket_(CreateSocketClient()) {
   socket_->SetAutoReconnect(false);
   socket_->SetMessageHandler([this](const std::string& text) { return OnMessage(text); });
   socket_->Start();
-  for (const std::chrono::milliseconds pause : {20ms, 1000ms, 1000ms, 1000ms, 1000ms}) {
-    std::this_thread::sleep_for(pause);
-    if (socket_->IsConnected()) return;
+  const auto end = std::chrono::steady_clock::now() + 4s;
+  while (!socket_->IsConnected()) {
+    if (std::chrono::steady_clock::now() >= end)
+      throw std::runtime_error("Socket could not connect to Zorvalith Tracking Service after 5 attempts.");
+    std::this_thread::sleep_for(2ms);
   }
-  throw std::runtime_error("Socket could not connect to Zorvalith Tracking Service after 5 attempts.");
 }
 
-std::optional<JsonMessage> ControlClient::Request(const JsonMessage& request, std::chrono::seconds timeout) {
+std::optional<JsonMessage> ControlClient::Request(const JsonMessage& request,
+                                                  std::chrono::milliseconds timeout) {
   if (!socket_->Send(request.toString())) timeout = 0s;  // nobody will answer
 
-  constexpr std::chrono::seconds kLongest = 24h * 365;  // the clock can't count much further
+  constexpr std::chrono::milliseconds kLongest = 24h * 365;  // the clock can't count much further
   std::unique_lock lock(mutex_);
   auto reply = replies_.end();
   const bool isThere = arrived_.wait_for(lock, std::min(timeout, kLongest), [&] {

@@ -22,7 +22,7 @@ class ControlClient {
 
   /// Waits for the reply, which may be an error; none when the time is up. Replies are told apart by their
   /// type only, so one that comes too late answers the next request of its type.
-  std::optional<JsonMessage> Request(const JsonMessage& request, std::chrono::seconds timeout);
+  std::optional<JsonMessage> Request(const JsonMessage& request, std::chrono::milliseconds timeout);
 
  private:
   bool OnMessage(const std::string& text);

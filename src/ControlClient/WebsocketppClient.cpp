@@ -1,3 +1,4 @@
+#include <asio/connect.hpp>
 #include <condition_variable>
 #include <mutex>
 #include <system_error>
@@ -20,6 +21,39 @@ using std::chrono::milliseconds;
 /// The library notes the machine's byte order at its first use, without a lock: let that be before any
 /// thread.
 [[maybe_unused]] const auto kByteOrderIsKnown = websocketpp::lib::net::_htonll(0);
+
+using AsioConfig = websocketpp::config::asio_client;
+
+/// Connects to a host and a port. The library would print the port of its URI by the rules of the
+/// application's locale, which may make "1,024" of it.
+class Transport : public websocketpp::transport::asio::endpoint<AsioConfig::transport_config> {
+ public:
+  void SetAddress(std::string host, std::string port) {
+    host_ = std::move(host);
+    port_ = std::move(port);
+  }
+
+ protected:
+  using Handler = websocketpp::transport::connect_handler;
+
+  void async_connect(const transport_con_ptr& connection, const websocketpp::uri_ptr& /*uri*/,
+                     const Handler& done) {
+    const auto resolver = std::make_shared<asio::ip::tcp::resolver>(get_io_service());
+    resolver->async_resolve(host_, port_, [=](const asio::error_code& unknown, const auto& addresses) {
+      if (unknown) return done(unknown);
+      asio::async_connect(connection->get_raw_socket(), addresses,
+                          [=, keep = resolver](const asio::error_code& error, const auto&) { done(error); });
+    });
+  }
+
+ private:
+  std::string host_;
+  std::string port_;
+};
+
+struct ClientConfig : AsioConfig {
+  using transport_type = Transport;
+};
 
 }  // namespace
 
@@ -44,7 +78,7 @@ class WebsocketppClient : public SocketClient {
   bool Send(const std::string& text) override;
 
  private:
-  using Endpoint = websocketpp::client<websocketpp::config::asio_client>;
+  using Endpoint = websocketpp::client<ClientConfig>;
   enum class State { closed, connecting, open };
 
   void ReadEndpointConfig();
@@ -82,6 +116,7 @@ WebsocketppClient::WebsocketppClient(std::optional<std::string> ip, std::optiona
   endpoint_.clear_access_channels(websocketpp::log::alevel::all);
   endpoint_.clear_error_channels(websocketpp::log::elevel::all);
   endpoint_.init_asio();
+  endpoint_.SetAddress(ip_, port_);
   endpoint_.start_perpetual();
   networkThread_ = vesk::platform::Thread("control network", [this] { endpoint_.run(); });
 }
@@ -98,9 +133,7 @@ WebsocketppClient::~WebsocketppClient() {
 }
 
 void WebsocketppClient::ReadEndpointConfig() {
-  std::ifstream file = ResourceManager::OpenServiceHandTrackerConfig();
-  Value config;
-  if (file) ReadJson(file, config);
+  const Value config = ReadJsonFile(ResourceManager::OpenServiceHandTrackerConfig());
   config.get(settings::kBroadcastServerPort.key, port_);
   config.get(settings::kBroadcastServerIp.key, ip_);
 }
@@ -127,7 +160,7 @@ bool WebsocketppClient::Connect() {
     state_ = State::connecting;
   }
   std::error_code error;
-  const auto connection = endpoint_.get_connection("ws://" + ip_ + ":" + port_, error);
+  const auto connection = endpoint_.get_connection("ws://" + ip_, error);
   if (error) {
     setState(State::closed);
     VESK_LOG_ERROR(console, "ControlPanel get connection error: {}", error.message());

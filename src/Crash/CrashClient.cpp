@@ -12,11 +12,14 @@
 #include <cerrno>
 #include <cstring>
 #include <ctime>
+#include <filesystem>
 #include <stdexcept>
 #include <string>
 #include <system_error>
 
+#include "log/Background.h"
 #include "log/Log.h"
+#include "platform/FileFinder.h"
 #include "platform/Thread.h"
 #include "resource_manager/ResourceManager.h"
 
@@ -91,6 +94,18 @@ bool writeReport(const char* path, int signal) {
   return complete;
 }
 
+/// All but the newest.
+void removeOldReports(const std::string& directory) {
+  constexpr size_t kKept = 10;
+  std::vector<std::string> names;  // which begin with the time
+  vesk::platform::FileFinder finder;
+  finder.Open(directory + "/crash-*.txt");
+  for (std::string name; finder.Next(name);) names.push_back(name);
+  std::error_code ignored;
+  for (size_t i = 0; i + kKept < names.size(); ++i)
+    std::filesystem::remove(directory + "/" + names[i], ignored);
+}
+
 }  // namespace
 
 /// The signal handler and the thread that logs for it: the crashed thread may hold the log's lock.
@@ -142,6 +157,7 @@ class CrashClient::Handler {
     char request = 0;
     if (::read(requests_.reader(), &request, 1) != 1 || request == 'q') return;
     VESK_LOG_INFO(console, "Crash dump {} to: {}", request == 'w' ? "written" : "failed writing", directory_);
+    zorvalith::log::finish_writing();
     write(answers_.writer(), "d");
   }
 
@@ -157,7 +173,9 @@ class CrashClient::Handler {
 
 CrashClient::CrashClient() {
   try {
-    handler_ = std::make_unique<Handler>(vesk::ResourceManager::CrashDumpDirectory());
+    const std::string directory = vesk::ResourceManager::CrashDumpDirectory();
+    removeOldReports(directory);
+    handler_ = std::make_unique<Handler>(directory);
   } catch (const std::exception& error) {
     VESK_LOG_ERROR(console, "Failed to start recording crashes: '{}'", error.what());
   }

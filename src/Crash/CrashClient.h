@@ -5,7 +5,8 @@
 namespace qm {
 
 /// Writes a report when the process crashes: the signal, the call stack, and where its code lay in memory.
-/// The file lands in the crash dump directory, which need not exist yet, and the log tells so.
+/// The file lands in the crash dump directory, which need not exist yet, and the log tells so. The ten newest
+/// are kept.
 ///
 /// The process has one, from the start of the service to its end. Threads that overflow their stack, other
 /// than the one that made it, end without a report.

@@ -61,9 +61,7 @@ std::unique_ptr<IEvaluator> Evaluator::create(const std::shared_ptr<const Calibr
     if (!ValidStages(model)) return nullptr;
     VESK_LOG_INFO(console, "Setting model: {} from {}", model.getId(), model.getName());
     if (!calibration) throw std::runtime_error("The camera has no calibration");
-    if (!boneLengthCorrection)
-      boneLengthCorrection =
-          Config(ResourceManager::HandTrackerConfigPath()).get(settings::kBoneLengthCorrection);
+    if (!boneLengthCorrection) boneLengthCorrection = Config::Reread().get(settings::kBoneLengthCorrection);
     std::unique_ptr<IEvaluator> evaluator(
         new Evaluator(*calibration, model, thresholds, *boneLengthCorrection));
     VESK_LOG_DEBUG(console, "Created evaluator");

@@ -26,7 +26,8 @@ struct MessageInfo {
 
 /// The client's end of a connection to the service: sends messages and queues the received ones until
 /// somebody polls for them. It stays the same when its client connects again. May be used from any thread;
-/// one of them reads. When nobody does and half a gigabyte waits, the connection ends.
+/// one of them reads. When nobody does, the oldest frames and images make room for new ones. All else waits;
+/// when half a gigabyte does, the connection ends.
 class IPCEndPoint {
  public:
   virtual ~IPCEndPoint() = default;
@@ -44,9 +45,9 @@ class IPCEndPoint {
   virtual std::uint32_t ReadMessage(std::uint8_t* buffer, std::uint32_t capacity) = 0;
   /// Removes the oldest message and hands it over; leaves `message` alone when there is none.
   virtual void ReadMessageToVector(std::vector<std::uint8_t>& message) = 0;
-  /// Lets a reader that has fallen behind skip the whole images at the head of the queue. True when old
-  /// envelopes between them were lost too.
-  virtual bool DropStaleMessages() = 0;
+  /// Lets a reader that has fallen behind skip the whole images at the head of the queue, with the old frames
+  /// between them.
+  virtual void DropStaleMessages() = 0;
 };
 
 /// Reaches the service at one address, on an io thread of its own. Always owned by a shared pointer; one

@@ -1,9 +1,12 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <memory>
+#include <memory_resource>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "IPCClient/IPCClient.h"
@@ -24,7 +27,7 @@ class IPCEndPointImpl final : public IPCEndPoint, public ykt::net::MessageObserv
   MessageInfo WaitForMessage(std::chrono::steady_clock::time_point deadline) override;
   std::uint32_t ReadMessage(std::uint8_t* buffer, std::uint32_t capacity) override;
   void ReadMessageToVector(std::vector<std::uint8_t>& message) override;
-  bool DropStaleMessages() override;
+  void DropStaleMessages() override;
 
   /// The connection has ended: nobody needs to wait any more.
   void WakeReader();
@@ -35,18 +38,27 @@ class IPCEndPointImpl final : public IPCEndPoint, public ykt::net::MessageObserv
  private:
   struct QueuedMessage {
     MessageInfo info;
-    std::vector<std::uint8_t> payload;
+    bool is_passing;  // a frame or a part of an image: the next one will do as well
+    std::pmr::vector<std::uint8_t> payload;
   };
+  using Queue = std::deque<QueuedMessage>;
 
-  std::vector<std::uint8_t> takeOldest();  // with the mutex held
+  std::optional<QueuedMessage> takeOldest();
+  // With the mutex held.
+  void count(const QueuedMessage& message, std::int64_t sign);
+  void dropPassing(std::size_t end, std::int64_t left);
 
   const std::weak_ptr<IPCClient> owner_;
   const std::shared_ptr<ykt::net::Connection> connection_;
 
-  std::mutex mutex_;  // guards `queue_` and `waiting_`
+  std::mutex mutex_;  // guards the rest
   std::condition_variable arrived_;
-  std::deque<QueuedMessage> queue_;
-  std::size_t waiting_ = 0;  // bytes in the queue
+  Queue queue_;
+  std::int64_t waiting_ = 0;               // bytes in the queue
+  std::atomic<std::int64_t> passing_ = 0;  // those of them that may be dropped; also read without the lock
+  bool image_arriving_ = false;            // its last part hasn't come
+  bool image_begun_ = false;               // the reader has taken a part and needs the others
+  bool announced_ = false;                 // the reader knows what the first message is
 };
 
 }  // namespace vesk::glue

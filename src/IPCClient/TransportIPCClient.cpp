@@ -67,11 +67,19 @@ void TransportIPCClient<ConnectionType>::onConnected(
 template <class ConnectionType>
 void TransportIPCClient<ConnectionType>::onConnectFailed(
     const std::shared_ptr<ykt::net::Connection>& /*connection*/) {
-  retry_.expires_after(pause_);
+  attempting_ = true;
+  TryAgainAfter(pause_);
   pause_ = std::min(2 * pause_, kLongestPause);  // an application may run for days without the service
+}
+
+template <class ConnectionType>
+void TransportIPCClient<ConnectionType>::TryAgainAfter(std::chrono::milliseconds pause) {
+  retry_.expires_after(pause);
   retry_.async_wait([self = this->weak_from_this()](const asio::error_code& cancelled) {
     const auto client = self.lock();
-    if (!cancelled && client && client->attempting_) client->attempting_ = client->StartAttempt();
+    if (cancelled || !client || !client->attempting_) return;
+    client->connection_->close();
+    client->attempting_ = client->StartAttempt();
   });
 }
 

@@ -25,6 +25,8 @@ class TransportIPCClient : public IPCClient,
  protected:
   /// Starts an attempt on the io thread; false when there is nothing to do.
   virtual bool StartAttempt() = 0;
+  /// Gives the attempt up and starts the next one, unless the connection has come up by then.
+  void TryAgainAfter(std::chrono::milliseconds pause);
 
   const std::shared_ptr<ykt::net::AsioContext> context_ = std::make_shared<ykt::net::AsioContext>();
   const std::shared_ptr<ConnectionType> connection_ = std::make_shared<ConnectionType>(context_);

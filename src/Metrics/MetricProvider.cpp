@@ -1,5 +1,7 @@
 #include "Metrics/MetricProvider.h"
 
+#include <algorithm>
+
 #include "log/Log.h"
 
 namespace qm {
@@ -7,7 +9,7 @@ namespace {
 
 struct Registry {
   std::mutex mutex;
-  std::map<std::string, std::weak_ptr<MetricProvider>> providers;
+  std::map<std::string, std::vector<std::weak_ptr<MetricProvider>>> providers;  // none of the lists is empty
 };
 
 Registry& registry() {
@@ -21,7 +23,7 @@ std::shared_ptr<MetricProvider> MetricProvider::Create(std::string name, std::st
   const std::shared_ptr<MetricProvider> provider(
       new MetricProvider(std::move(name), std::move(display_name)));
   const std::lock_guard lock(registry().mutex);
-  registry().providers.emplace(provider->name_, provider);
+  registry().providers[provider->name_].push_back(provider);
   return provider;
 }
 
@@ -30,7 +32,12 @@ MetricProvider::MetricProvider(std::string name, std::string display_name)
 
 MetricProvider::~MetricProvider() {
   const std::lock_guard lock(registry().mutex);
-  registry().providers.erase(name_);
+  const auto found = registry().providers.find(name_);
+  if (found == registry().providers.end()) return;
+  auto& named = found->second;
+  named.erase(std::remove_if(named.begin(), named.end(), [](const auto& each) { return each.expired(); }),
+              named.end());
+  if (named.empty()) registry().providers.erase(found);
 }
 
 Metric* MetricProvider::getMetric(const std::string& name) const {
@@ -57,7 +64,10 @@ void MetricProvider::Report() const {
 std::shared_ptr<MetricProvider> MetricProvider::Get(const std::string& name) {
   const std::lock_guard lock(registry().mutex);
   const auto found = registry().providers.find(name);
-  return found == registry().providers.end() ? nullptr : found->second.lock();
+  if (found == registry().providers.end()) return nullptr;
+  for (const auto& each : found->second)
+    if (auto provider = each.lock()) return provider;
+  return nullptr;
 }
 
 std::vector<std::string> MetricProvider::GetNames() {

@@ -18,10 +18,8 @@ namespace qm {
 /// operation may be called from any thread.
 class MetricProvider {
  public:
-  /// Makes a provider and registers it, unless another one has its name. Reports show the display name, or
-  /// the name when that is empty.
+  /// Makes a provider and registers it. Reports show the display name, or the name when that is empty.
   static std::shared_ptr<MetricProvider> Create(std::string name, std::string display_name = {});
-  /// Also removes the name from the register, whoever was registered with it.
   ~MetricProvider();
   MetricProvider(const MetricProvider&) = delete;
   MetricProvider& operator=(const MetricProvider&) = delete;
@@ -43,7 +41,7 @@ class MetricProvider {
   /// Writes all metrics by name to the "stats" log.
   void Report() const;
 
-  /// The provider registered with that name, or null.
+  /// The provider of that name, or null. When there are several, the one that was made first.
   static std::shared_ptr<MetricProvider> Get(const std::string& name);
   static std::vector<std::string> GetNames();
 

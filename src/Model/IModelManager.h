@@ -28,6 +28,9 @@ class IModelManager {
 
   /// The models that can run on this host for that device, the best first.
   virtual std::vector<ModelInfo> getPlatformModels(const ModelQuery& query) const = 0;
+
+  /// Whether there may be models for that mode. Those of one archive run in any mode, but are made for some.
+  virtual bool serves(TrackingMode /*mode*/) const { return true; }
 };
 
 }  // namespace vesk

@@ -16,6 +16,7 @@ class SpecificModelManager : public IModelManager {
   SpecificModelManager(const std::string& path, const IResourceManager& resources);
 
   std::vector<ModelInfo> getPlatformModels(const ModelQuery&) const override { return archive_.getModels(); }
+  bool serves(TrackingMode mode) const override { return archive_.getTrackingModes().Contains(mode); }
 
  private:
   ModelArchive archive_;

@@ -8,7 +8,7 @@ namespace vesk::tracking_runner {
 
 LowPower::LowPower(const Config& config) {
   const auto settings = config.get(settings::kLowPower);
-  if (!settings) return;
+  if (!settings || !settings->as<bool>()) return;
 
   reduced_model_fps_ = settings->getOr("reduced_model_fps", reduced_model_fps_);
   inactive_time_ = std::chrono::milliseconds(settings->getOr<int32_t>("inactive_time_ms", 10000));

@@ -6,15 +6,28 @@
 #include "log/Log.h"
 
 namespace vesk::tracking_runner {
+namespace {
+
+struct MarkerImage : qm::fiducial::EventIn {
+  MarkerImage(Source source, cv::Mat image, int64_t timestamp)
+      : EventIn(source.calibration, std::move(image), timestamp), source(std::move(source)) {}
+
+  const Source source;
+};
+
+}  // namespace
 
 void MarkerTracking::enable() {
   wanted_ = true;
   if (next_.valid()) return;
   const auto id = static_cast<int32_t>(state_.deviceIds().front());
   next_ = std::async(std::launch::async, [id, &messages = state_.messages] {
-    return std::make_unique<qm::fiducial::Tracker>(id, [&](std::vector<qm::fiducial::Data> markers) {
-      messages.push(std::make_shared<FiducialsDetectedMessage>(std::move(markers)));
-    });
+    const auto push = [&messages](std::vector<qm::fiducial::Data> markers,
+                                  const qm::fiducial::EventIn& image) {
+      messages.push(std::make_shared<FiducialsDetectedMessage>(
+          MarkersFound{std::move(markers), static_cast<const MarkerImage&>(image).source}));
+    };
+    return std::make_unique<qm::fiducial::Tracker>(id, push);
   });
 }
 
@@ -38,13 +51,13 @@ void MarkerTracking::process(const ImageFrame& frame, int64_t timestamp) {
   if (!tracker_ || frame.dark || frame.image_count == 0) return;
   tracker_->setInverted(state_.currentStatus().camera_orientation == CameraOrientation::FixedInverted);
   const cv::Mat first_camera = frame.matrix.rowRange(0, frame.matrix.rows / frame.image_count);
-  tracker_->process(
-      std::make_shared<qm::fiducial::EventIn>(state_.currentCalibration(), first_camera.clone(), timestamp));
+  tracker_->process(std::make_shared<MarkerImage>(state_.source(), first_camera.clone(), timestamp));
 }
 
-void MarkerTracking::report(const std::vector<qm::fiducial::Data>& markers) {
+void MarkerTracking::report(const MarkersFound& found) {
   if (!tracker_) return;
-  state_.listener.onFiducialsDetected(static_cast<uint32_t>(tracker_->deviceId()), markers, state_.source());
+  state_.listener.onFiducialsDetected(static_cast<uint32_t>(tracker_->deviceId()), found.markers,
+                                      found.source);
 }
 
 }  // namespace vesk::tracking_runner

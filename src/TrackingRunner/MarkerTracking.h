@@ -23,7 +23,7 @@ class MarkerTracking {
   /// Takes a copy of what it needs.
   void process(const ImageFrame& frame, int64_t timestamp);
   /// Tells the listener, unless markers are no longer wanted.
-  void report(const std::vector<qm::fiducial::Data>& markers);
+  void report(const MarkersFound& found);
 
  private:
   using Tracker = std::unique_ptr<qm::fiducial::Tracker>;

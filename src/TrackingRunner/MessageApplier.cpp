@@ -96,7 +96,7 @@ bool MessageApplier::hasModel() const {
 
 void MessageApplier::startTracking() {
   needs_model_ = true;
-  if (!hasModel() && !models_.select(state_.currentStatus().tracking_mode, {})) return;
+  if (!hasModel() && !models_.select(state_.currentStatus().tracking_mode)) return;
   needs_model_ = false;
   if (state_.tracking.exchange(true)) return;
   started_ = true;
@@ -121,7 +121,7 @@ void MessageApplier::reload(const ReloadMessage& message) {
     changed |= update(state_.requested_hints, message.hints);
     changed |= update(state_.model_preference, message.model_preference);
   }
-  if (changed) models_.startSwitch(mode, message.thresholds.value_or(ThresholdMap()));
+  if (changed) models_.startSwitch(mode, message.thresholds.has_value());
 }
 
 void MessageApplier::turnCamera(CameraOrientation orientation) {

@@ -12,6 +12,7 @@
 #include "DataStructures/TrackingMode.h"
 #include "Evaluator/ClassifierThreshold.h"
 #include "Evaluator/IEvaluator.h"
+#include "TrackingRunner/Source.h"
 #include "fiducial_tracker/Tracker.h"
 
 namespace vesk {
@@ -68,13 +69,19 @@ class ValueMessage : public ControlMessage<T> {
   const Value value;
 };
 
+/// The markers in one image, with what the camera was like then: it may have been turned since.
+struct MarkersFound {
+  std::vector<qm::fiducial::Data> markers;
+  Source source;
+};
+
 using CameraOrientationMessage = ValueMessage<Message::Orientation, CameraOrientation>;
 using ImageMaskMessage = ValueMessage<Message::ImageMask, MaskConfig>;
 using ImagesOnMessage = ValueMessage<Message::ImagesOn, bool>;
 using AutoexposureEnabledMessage = ValueMessage<Message::AutoexposureEnabled, bool>;
 using FramerateMessage = ValueMessage<Message::Framerate, double>;
 using ISPEnabledMessage = ValueMessage<Message::ISPEnabled, bool>;
-using FiducialsDetectedMessage = ValueMessage<Message::FiducialsDetected, std::vector<qm::fiducial::Data>>;
+using FiducialsDetectedMessage = ValueMessage<Message::FiducialsDetected, MarkersFound>;
 using ModelEvaluationPausedMessage = ValueMessage<Message::ModelEvaluationPaused, bool>;
 using FiducialTrackerStateMessage = ValueMessage<Message::FiducialTrackerState, bool>;
 

@@ -34,12 +34,16 @@ bool takesFramesOf(const TrackingRunner::Device& device, const ModelInfo& model)
 
 }  // namespace
 
-bool ModelSelector::select(TrackingMode mode, const ThresholdMap& thresholds) {
-  std::vector<ModelInfo> candidates = findCandidates(mode);
+bool ModelSelector::select(TrackingMode mode, bool renew) {
+  const std::string unfit_archive = findUnfitArchive(mode);
+  std::vector<ModelInfo> candidates = findCandidates(mode, unfit_archive);
   while (!state_.stop.given()) {
     const std::optional<Choice> choice = choose(candidates);
     if (!choice) return false;
-    if (use(*choice, mode, thresholds)) return true;
+    if (use(*choice, mode, renew)) {
+      forgetArchive(unfit_archive);
+      return true;
+    }
     candidates.erase(std::find_if(candidates.begin(), candidates.end(), [&](const ModelInfo& candidate) {
       return isSameModel(candidate, choice->model);
     }));
@@ -47,11 +51,33 @@ bool ModelSelector::select(TrackingMode mode, const ThresholdMap& thresholds) {
   return false;
 }
 
-std::vector<ModelInfo> ModelSelector::findCandidates(TrackingMode mode) const {
+std::string ModelSelector::findUnfitArchive(TrackingMode mode) const {
   std::string path;
   {
     const std::lock_guard lock(state_.mutex);
-    path = state_.specific_model_path;
+    if (mode != state_.status.tracking_mode) path = state_.specific_model_path;
+  }
+  if (path.empty() || state_.resources->createSpecificModelManager(path)->serves(mode)) return {};
+  return path;
+}
+
+void ModelSelector::forgetArchive(const std::string& path) {
+  if (path.empty()) return;
+  {
+    const std::lock_guard lock(state_.mutex);
+    if (state_.specific_model_path != path) return;  // another one has been chosen since
+    state_.specific_model_path.clear();
+  }
+  VESK_LOG_WARN(console, "Model {} was chosen, but doesn't serve the new tracking mode: others run again",
+                path);
+}
+
+std::vector<ModelInfo> ModelSelector::findCandidates(TrackingMode mode,
+                                                     const std::string& unfit_archive) const {
+  std::string path;
+  {
+    const std::lock_guard lock(state_.mutex);
+    if (state_.specific_model_path != unfit_archive) path = state_.specific_model_path;
   }
   TrackingRunner::ResourceCreator& resources = *state_.resources;
   const auto manager =
@@ -93,9 +119,10 @@ std::optional<ModelSelector::Choice> ModelSelector::choose(const std::vector<Mod
   return Choice{*model, std::move(hints), std::move(attributes)};
 }
 
-bool ModelSelector::use(const Choice& choice, TrackingMode mode, const ThresholdMap& thresholds) {
+bool ModelSelector::use(const Choice& choice, TrackingMode mode, bool renew) {
   std::unique_ptr<IEvaluator> evaluator;
-  if (thresholds.empty() && isRunning(choice.model)) {
+  const ThresholdMap thresholds = state_.clientThresholds();
+  if (!renew && isRunning(choice.model)) {
     VESK_LOG_INFO(console, "Skipping model switch - the model we need is already running");
   } else {
     evaluator = state_.resources->createEvaluator(state_.device->get_calibration(), choice.model, thresholds,
@@ -112,6 +139,7 @@ bool ModelSelector::use(const Choice& choice, TrackingMode mode, const Threshold
     return false;
   }
   install(std::move(evaluator), choice, mode, !thresholds.empty());
+  if (state_.clientThresholds() != thresholds) state_.applyThresholds();  // they have changed meanwhile
   return true;
 }
 
@@ -158,12 +186,12 @@ void ModelSelector::install(std::unique_ptr<IEvaluator> evaluator, const Choice&
   state_.has_thresholds = has_thresholds;
 }
 
-void ModelSelector::startSwitch(TrackingMode mode, const ThresholdMap& thresholds) {
+void ModelSelector::startSwitch(TrackingMode mode, bool renew) {
   finishSwitch();
   state_.messages.hold();
   try {
     thread_ = platform::Thread("model switch", [=] {
-      switchModel(mode, thresholds);
+      switchModel(mode, renew);
       state_.messages.release();
     });
   } catch (const std::system_error& error) {
@@ -172,9 +200,9 @@ void ModelSelector::startSwitch(TrackingMode mode, const ThresholdMap& threshold
   }
 }
 
-void ModelSelector::switchModel(TrackingMode mode, const ThresholdMap& thresholds) {
+void ModelSelector::switchModel(TrackingMode mode, bool renew) {
   try {
-    if (select(mode, thresholds)) state_.reportStatus(TrackingRunner::StatusReason::ModelSelected);
+    if (select(mode, renew)) state_.reportStatus(TrackingRunner::StatusReason::ModelSelected);
   } catch (const std::exception& error) {
     VESK_LOG_ERROR(console, "Exception updating evaluator: {}", error.what());
   }
@@ -191,9 +219,10 @@ std::unique_ptr<IEvaluator> loadForMultiModel(const RunnerState& state, const Mu
   const auto model = std::find_if(models.begin(), models.end(), [&](const ModelInfo& candidate) {
     return takesFramesOf(state.runner.device(), candidate);
   });
-  auto evaluator = model == models.end() ? nullptr
-                                         : resources.createEvaluator(device.get_calibration(), *model, {},
-                                                                     entry.bone_length_correction);
+  auto evaluator = model == models.end()
+                       ? nullptr
+                       : resources.createEvaluator(device.get_calibration(), *model, state.clientThresholds(),
+                                                   entry.bone_length_correction);
   if (!evaluator) throw std::invalid_argument("Model " + entry.model_name + " incompatible");
   return evaluator;
 }

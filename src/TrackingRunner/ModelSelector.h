@@ -22,11 +22,11 @@ class ModelSelector {
   explicit ModelSelector(RunnerState& state) : state_(state) {}
   ~ModelSelector() { finishSwitch(); }
 
-  /// Whether a model is in place for the mode and the requested hints. If not, the one before stays. Throws
-  /// what the catalogue and the device throw.
-  bool select(TrackingMode mode, const ThresholdMap& thresholds);
+  /// Whether a model is in place for the mode and the requested hints. If not, the one before stays. One that
+  /// runs already is loaded again only to `renew` it. Throws what the catalogue and the device throw.
+  bool select(TrackingMode mode, bool renew = false);
 
-  void startSwitch(TrackingMode mode, const ThresholdMap& thresholds);
+  void startSwitch(TrackingMode mode, bool renew);
   void finishSwitch() { thread_.join(); }
 
  private:
@@ -36,14 +36,17 @@ class ModelSelector {
     SelectionAttributes attributes;
   };
 
-  std::vector<ModelInfo> findCandidates(TrackingMode mode) const;
+  /// The archive that the user has chosen, if the mode is a new one that it doesn't serve.
+  std::string findUnfitArchive(TrackingMode mode) const;
+  void forgetArchive(const std::string& path);
+  std::vector<ModelInfo> findCandidates(TrackingMode mode, const std::string& unfit_archive = {}) const;
   std::optional<Choice> choose(const std::vector<ModelInfo>& candidates);
-  bool use(const Choice& choice, TrackingMode mode, const ThresholdMap& thresholds);
+  bool use(const Choice& choice, TrackingMode mode, bool renew);
   bool isRunning(const ModelInfo& model) const;
   void keepFrameRate(SelectionAttributes& attributes) const;
   void install(std::unique_ptr<IEvaluator> evaluator, const Choice& choice, TrackingMode mode,
                bool has_thresholds);
-  void switchModel(TrackingMode mode, const ThresholdMap& thresholds);
+  void switchModel(TrackingMode mode, bool renew);
 
   RunnerState& state_;
   std::optional<double> own_frame_rate_;  ///< of the device, without hints

@@ -55,6 +55,11 @@ std::shared_ptr<const Calibration> RunnerState::currentCalibration() const {
   return calibration;
 }
 
+ThresholdMap RunnerState::clientThresholds() const {
+  const std::lock_guard lock(mutex);
+  return thresholds;
+}
+
 bool RunnerState::setCalibration(const std::shared_ptr<const Calibration>& changed) {
   if (!changed || changed == currentCalibration()) return false;
   TransformSet converted;
@@ -67,6 +72,21 @@ bool RunnerState::setCalibration(const std::shared_ptr<const Calibration>& chang
   calibration = changed;
   transforms = converted;
   return true;
+}
+
+void RunnerState::applyThresholds() {
+  const std::lock_guard tracker_lock(evaluator_lock);
+  const ThresholdMap latest = clientThresholds();
+  try {
+    hand_tracker->set_classifier_thresholds(latest.at("init_threshold"), latest.at("kill_threshold"));
+  } catch (const std::exception&) {
+    const std::lock_guard lock(mutex);
+    if (has_thresholds) throw;
+    // Native models take them only when they were loaded with some.
+    const std::optional<std::vector<std::string>> same_hints;
+    const std::optional<std::string> same_model;
+    messages.push(std::make_shared<ReloadMessage>(std::nullopt, same_hints, same_model, latest));
+  }
 }
 
 bool RunnerState::setFrameRate(double fps) {

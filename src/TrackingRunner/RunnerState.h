@@ -30,9 +30,13 @@ struct RunnerState {
   TrackingRunner::Status currentStatus() const;
   TrackingRunner::Source source() const;
   std::shared_ptr<const Calibration> currentCalibration() const;
+  /// None until somebody sets some. Every model is loaded with them.
+  ThresholdMap clientThresholds() const;
 
   /// False when it is the present one, or none: then nothing changes.
   bool setCalibration(const std::shared_ptr<const Calibration>& calibration);
+  /// Brings the thresholds of clients to the running model, if there is one. Throws when it has its own.
+  void applyThresholds();
   /// Waits for the device. False when it refuses.
   bool setFrameRate(double fps);
   void reportStatus(TrackingRunner::StatusReason reason) const;
@@ -68,7 +72,8 @@ struct RunnerState {
   std::vector<ModelInfo> active_models;
   std::optional<std::string> model_preference;
   std::string specific_model_path;             ///< of the one archive to choose from, if not empty
-  bool has_thresholds = false;                 ///< The model runs with thresholds of the user's.
+  ThresholdMap thresholds;                     ///< of clients
+  bool has_thresholds = false;                 ///< The running model was loaded with some.
   std::optional<double> requested_frame_rate;  ///< the last one that the device has accepted
 
  private:

@@ -1,6 +1,5 @@
 #include "TrackingRunner/TrackingRunner.h"
 
-#include <Eigen/LU>
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -141,7 +140,7 @@ bool TrackingRunner::setDeviceTransform(const Eigen::Matrix4f& transform, Coordi
   const std::optional<Matrix4> to_origin = calibration->get_transform_to(origin);
   if (!to_origin)
     throw std::runtime_error("Cannot set device transform: no conversion from specified origin");
-  return device_->set_device_transform(transform * Eigen::Matrix4f(*to_origin).inverse());
+  return device_->set_device_transform(transform * Eigen::Matrix4f(*to_origin));
 }
 
 bool TrackingRunner::unsetDeviceTransform() {
@@ -151,22 +150,13 @@ bool TrackingRunner::unsetDeviceTransform() {
 }
 
 void TrackingRunner::setClassifierThresholds(double init, double kill) {
-  const auto init_threshold = static_cast<float>(init);
-  const auto kill_threshold = static_cast<float>(kill);
-  bool has_thresholds;
+  if (state_->isMultiModel()) throw std::runtime_error("Operation unsupported when in multi-model mode");
   {
     const std::lock_guard lock(state_->mutex);
-    has_thresholds = state_->has_thresholds;
+    state_->thresholds = {{"init_threshold", static_cast<float>(init)},
+                          {"kill_threshold", static_cast<float>(kill)}};
   }
-  if (!has_thresholds) {
-    const std::optional<std::vector<std::string>> same_hints;
-    const std::optional<std::string> same_model;
-    const ThresholdMap thresholds{{"init_threshold", init_threshold}, {"kill_threshold", kill_threshold}};
-    return pushMessage(
-        std::make_shared<tracking_runner::ReloadMessage>(std::nullopt, same_hints, same_model, thresholds));
-  }
-  const std::lock_guard lock(state_->evaluator_lock);
-  state_->hand_tracker->set_classifier_thresholds(init_threshold, kill_threshold);
+  state_->applyThresholds();
 }
 
 ModelScores TrackingRunner::getModelScores() const { return state_->hand_tracker->get_model_scores(); }

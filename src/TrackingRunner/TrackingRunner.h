@@ -9,7 +9,6 @@
 #include <string>
 #include <vector>
 
-#include "Calibration/TransformSet.h"
 #include "Calibration/UndistortionTable.h"
 #include "Capture/CaptureDevice.h"
 #include "DataStructures/FrameInfo.h"
@@ -18,6 +17,7 @@
 #include "HandTracker/pipeline/HandTracker.h"
 #include "Model/IModelManager.h"
 #include "TrackingRunner/Messages.h"
+#include "TrackingRunner/Source.h"
 #include "config/Config.h"
 #include "recording/RecordingSettings.h"
 
@@ -35,13 +35,7 @@ class TrackingLoop;
 /// any thread. Nothing here waits for a frame, and only what says so waits for the device or the disk.
 class TrackingRunner {
  public:
-  /// What the reports of a frame have in common.
-  struct Source {
-    std::shared_ptr<const Calibration> calibration;
-    TransformSet transforms;  ///< without the mount correction, which the runner doesn't know
-    std::string device_type;
-    TrackingMode tracking_mode = TrackingMode::Hmd;
-  };
+  using Source = tracking_runner::Source;
 
   /// What has changed when the status is reported.
   enum class StatusReason : int32_t {

@@ -16,11 +16,12 @@
  *   VeskDestroyConnection(connection);
  *
  * Hundreds of events come in a second, and those that nobody polls wait. An application that polls once for
- * each picture it draws goes on, with a time-out of 0, until it gets eVeskRS_Timeout. When half a gigabyte
- * waits, which takes a few seconds with images, the connection is lost.
+ * each picture it draws goes on, with a time-out of 0, until it gets eVeskRS_Timeout. One that doesn't poll
+ * for seconds loses the oldest frames and images, but nothing else.
  *
  * One thread at a time polls a connection. What an event points to stays valid until the next poll, or until
- * the connection is closed. All other functions may be called from any thread.
+ * the connection is closed. All other functions may be called from any thread. A forked child can't use its
+ * parent's connections, and makes its own.
  *
  * A connection gets the events of one camera, which the service chooses. To choose, or to use several, set
  * eVeskClientCapability_MultiDeviceAware, and open and subscribe to devices as their device events come; they
@@ -537,7 +538,7 @@ typedef struct VESK_SERVER_STATUS {
 VESK_EXPORT eVeskRS VeskCreateConnection(const VESK_CONNECTION_CONFIG* config, VESK_CONNECTION* connection);
 /* Lets the following polls connect to the service. */
 VESK_EXPORT eVeskRS VeskOpenConnection(VESK_CONNECTION connection);
-/* Waits for a poll that is running. The connection may be opened again. */
+/* A poll that is running ends with eVeskRS_NotConnected. The connection may be opened again. */
 VESK_EXPORT void VeskCloseConnection(VESK_CONNECTION connection);
 /* Closes the connection and frees it. */
 VESK_EXPORT void VeskDestroyConnection(VESK_CONNECTION connection);
@@ -549,9 +550,11 @@ VESK_EXPORT eVeskRS VeskGetConnectionInfo(VESK_CONNECTION connection, VESK_CONNE
 VESK_EXPORT eVeskRS VeskGetVersion(VESK_CONNECTION connection, eVeskVersionPart part, VESK_VERSION* version);
 /* Null goes back to the library's own allocator. */
 VESK_EXPORT eVeskRS VeskSetAllocator(VESK_CONNECTION connection, const VESK_ALLOCATOR* allocator);
-/* Tells the service about the application, in JSON. Only before the connection is opened. */
+/* Tells the service about the application, in JSON of up to a megabyte; text that isn't JSON is sent as
+ * "null". Only before the connection is opened. */
 VESK_EXPORT eVeskRS VeskSetConnectionMetadata(VESK_CONNECTION connection, const char* metadata,
                                               size_t length);
+/* Neither text may be null. */
 VESK_EXPORT eVeskRS VeskTelemetryProfiling(VESK_CONNECTION connection, const VESK_TELEMETRY_DATA* data);
 
 /* What the service is and which devices it has, without a connection. Waits up to `timeout` milliseconds for
@@ -733,6 +736,7 @@ VESK_EXPORT eVeskRS VeskRebaseClock(VESK_CLOCK_REBASER rebaser, int64_t applicat
 /* One thread at a time uses a recording. */
 VESK_EXPORT eVeskRS VeskRecordingOpen(VESK_RECORDING* recording, const char* path,
                                       VESK_RECORDING_PARAMETERS parameters);
+/* Sets the handle to null. */
 VESK_EXPORT eVeskRS VeskRecordingClose(VESK_RECORDING* recording);
 VESK_EXPORT eVeskRS VeskRecordingGetStatus(VESK_RECORDING recording, VESK_RECORDING_STATUS* status);
 /* The bytes that the next event takes, its hands included. eVeskRS_UnknownError at the end. */

@@ -32,6 +32,12 @@ bool everybodyReaches(const path& program) {
   return true;
 }
 
+/// Shows that a command takes its time.
+void printDot() {
+  std::printf(".");
+  std::fflush(stdout);
+}
+
 bool fail(const std::string& reason) {
   std::printf("%s\n", reason.c_str());
   return false;
@@ -46,23 +52,43 @@ std::string ServiceUnit(const std::string& program) {
   std::string escaped;
   for (const char character : program) escaped.append(character == '%' ? 2 : 1, character);
 
-  return "[Unit]\n"
-         "Description=Zorvalith Tracking Service\n"
-         "[Service]\n"
-         "Type=notify\n"
-         "ExecStart=\"" +
-         escaped +
-         "\" --bg\n"
-         "User=vesk\n"
-         "SupplementaryGroups=video\n"
-         "RuntimeDirectory=vesk\n"
-         "StateDirectory=Zorvalith\n"
-         "LimitNICE=-15\n"
-         "Restart=on-failure\n"
-         "RestartSec=3\n"
-         "TimeoutStopSec=5min\n"
-         "[Install]\n"
-         "WantedBy=multi-user.target\n";
+  return R"([Unit]
+Description=Zorvalith Tracking Service
+[Service]
+Type=notify
+ExecStart=")" +
+         escaped + R"(" --bg
+User=vesk
+SupplementaryGroups=video
+RuntimeDirectory=vesk
+StateDirectory=Zorvalith
+# Recordings that the users in the group "vesk" may take away.
+ExecStartPre=-mkdir -p -m 770 /var/lib/Zorvalith/Recordings
+LimitNICE=-15
+Restart=on-failure
+RestartSec=3
+TimeoutStopSec=5min
+# It needs the cameras, and every folder that lets it write recordings, but nothing else of the machine.
+CapabilityBoundingSet=
+LockPersonality=yes
+MemoryDenyWriteExecute=yes
+NoNewPrivileges=yes
+ProtectControlGroups=yes
+ProtectHostname=yes
+ProtectKernelLogs=yes
+ProtectKernelModules=yes
+ProtectKernelTunables=yes
+ProtectSystem=full
+RestrictAddressFamilies=AF_UNIX AF_INET AF_INET6 AF_NETLINK
+RestrictNamespaces=yes
+RestrictRealtime=yes
+RestrictSUIDSGID=yes
+SystemCallArchitectures=native
+SystemCallErrorNumber=EPERM
+SystemCallFilter=@system-service
+[Install]
+WantedBy=multi-user.target
+)";
 }
 
 bool InstallService() {
@@ -80,6 +106,9 @@ bool InstallService() {
   if (RunProgram({"systemctl", "enable", kUnitName}) != 0)
     return fail("systemctl could not enable the service.");
   std::printf("%s is installed.\n", kServiceName);
+  // After an upgrade, the program that runs is still the old one.
+  if (RunProgram({"systemctl", "try-restart", kUnitName}, printDot) != 0)
+    return fail("It failed to restart. See why: journalctl -u " + std::string(kUnitName));
   return true;
 }
 
@@ -89,10 +118,7 @@ bool RemoveService() {
   if (state == kActive) {
     std::printf("Stopping %s.", kServiceName);
     std::fflush(stdout);
-    const int stopped = RunProgram({"systemctl", "stop", kUnitName}, [] {
-      std::printf(".");
-      std::fflush(stdout);
-    });
+    const int stopped = RunProgram({"systemctl", "stop", kUnitName}, printDot);
     std::printf(stopped == 0 ? "\n%s is stopped.\n" : "\n%s failed to stop.\n", kServiceName);
   }
   if (!std::filesystem::exists(kUnitFile)) return fail(std::string(kServiceName) + " is not installed.");

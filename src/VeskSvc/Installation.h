@@ -6,8 +6,8 @@ namespace vesk {
 
 constexpr char kServiceName[] = "ZorvalithTracking";
 
-/// Registers the running program with systemd, to be started with the machine. Says on the standard output
-/// what has become of it; false when it failed.
+/// Registers the running program with systemd, to be started with the machine, and restarts a service that
+/// runs already. Says on the standard output what has become of it; false when it failed.
 bool InstallService();
 /// Stops the service and removes it again; its user and its settings stay.
 bool RemoveService();

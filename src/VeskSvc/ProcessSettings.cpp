@@ -5,6 +5,7 @@
 #include <cstring>
 #include <fstream>
 #include <stdexcept>
+#include <utility>
 
 #include "log/Log.h"
 #include "platform/Process.h"
@@ -15,8 +16,7 @@ namespace vesk {
 ProcessSettings ReadProcessSettings(const std::string& path) {
   std::ifstream file(path);
   if (!file) throw std::runtime_error("File " + path + " does not exist.");
-  Value config;
-  ReadJson(file, config);
+  const Value config = ReadJsonFile(std::move(file));
   const Value* own = config.find("vesk_service_config");
   if (!own || !own->is<Value::Hash>()) throw std::runtime_error("Value is not a hash");
   return {own->getOr("process_niceness", 0), own->getOr("cpu_affinity_mask", 0)};

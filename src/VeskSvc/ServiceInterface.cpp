@@ -12,6 +12,7 @@
 #include "DataStructures/Version.h"
 #include "VeskSvc/Installation.h"
 #include "VeskSvc/ProcessSettings.h"
+#include "log/Background.h"
 #include "log/Log.h"
 #include "platform/Process.h"
 #include "platform/ServiceManager.h"
@@ -95,6 +96,7 @@ bool ServiceInterface::Run() {
 
 bool ServiceInterface::Serve(bool background) {
   const platform::TerminationRequest termination;
+  zorvalith::log::write_in_background();
   BeginProcessing();
   if (background && server_->IsRunning()) platform::NotifyServiceManager("READY=1");
   const bool requested = WaitForServer(termination, background);

@@ -1,9 +1,6 @@
 #pragma once
 
 #include <condition_variable>
-#include <cstdint>
-#include <filesystem>
-#include <map>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -12,64 +9,64 @@
 #include "DataStructures/CameraOrientation.h"
 #include "DataStructures/MaskConfig.h"
 #include "DataStructures/TrackingMode.h"
+#include "config/Config.h"
 #include "platform/Thread.h"
-#include "utility/Value.h"
 
 namespace vesk {
 
-/// The settings of the client layer that outlast the service, in "hand_tracker_config.json".
+/// The settings of the client layer in the service's store, as it knows them.
 ///
 /// Any thread may use it. The setters change the memory only, so that they may be called with a lock held.
 /// What people set is brought to the file by `save_configuration`, before they get their answer. What the
 /// devices report is saved by a thread of this object; the destructor writes what is left.
 class ClientConfig {
  public:
-  /// A setting that makes no sense is logged and read as if it weren't there.
-  explicit ClientConfig(std::filesystem::path path);
+  /// The store must outlive this object, and what clients can change is from now on its own. A setting that
+  /// makes no sense is logged and read as if it weren't there.
+  explicit ClientConfig(Config& store);
   ~ClientConfig();
   ClientConfig(const ClientConfig&) = delete;
   ClientConfig& operator=(const ClientConfig&) = delete;
 
-  /// Writes the changes to the file, if there are any. Waits for the disk: hold no lock.
-  void save_configuration();
+  /// Writes the changes to the file, if there are any. Waits for the disk: hold no lock. Throws an error for
+  /// people when it can't be written.
+  void save_configuration() { store_.commit(); }
 
-  bool pause_resume_allowed() const { return read(settings_.allow_pause_resume); }
-  bool images_allowed() const { return read(settings_.allow_images); }
+  bool pause_resume_allowed() const { return store_.get(settings::kAllowPauseResume); }
+  bool images_allowed() const { return store_.get(settings::kAllowImages); }
   /// False when nothing changes.
-  bool set_images_allowed(bool allowed) { return change(settings_.allow_images, allowed); }
-  bool is_paused() const { return read(settings_.paused); }
-  void set_paused(bool paused) { change(settings_.paused, paused); }
-  bool isp_enabled() const { return read(settings_.isp_enabled); }
+  bool set_images_allowed(bool allowed) { return change(settings::kAllowImages, allowed); }
+  bool is_paused() const { return store_.get(settings::kPaused); }
+  void set_paused(bool paused) { change(settings::kPaused, paused); }
+  bool isp_enabled() const { return store_.get(settings::kIspEnabled); }
   /// False when nothing changes.
-  bool set_isp_enabled(bool enabled) { return change(settings_.isp_enabled, enabled); }
+  bool set_isp_enabled(bool enabled) { return change(settings::kIspEnabled, enabled); }
   bool autoexposure_enabled(TrackingMode mode) const;
   void set_autoexposure_enabled(TrackingMode mode, bool enabled);
-  std::optional<bool> frame_subtraction() const { return read(settings_.frame_subtraction); }
-  void set_frame_subtraction(bool enabled);
-  float hand_scale_factor() const { return read(settings_.hand_scale_factor); }
+  std::optional<bool> frame_subtraction() const {
+    return store_.getOptional<bool>(settings::kFrameSubtraction.key);
+  }
+  void set_frame_subtraction(bool enabled) { store_.set(settings::kFrameSubtraction.key, enabled); }
+  float hand_scale_factor() const { return store_.get(settings::kScaleFactor); }
   /// Refuses what isn't finite and above 0.
   bool set_hand_scale_factor(float factor);
 
   // Cameras, by serial number. One without settings of its own has the defaults.
-  CameraOrientation camera_orientation(const std::string& serial) const {
-    return read_camera(serial, &CameraConfig::orientation);
-  }
+  CameraOrientation camera_orientation(const std::string& serial) const { return camera(serial).orientation; }
   void set_camera_orientation(const std::string& serial, CameraOrientation orientation) {
-    change_camera(serial, &CameraConfig::orientation, orientation);
+    change_camera(serial, &Camera::orientation, orientation);
   }
-  MaskConfig image_mask(const std::string& serial) const { return read_camera(serial, &CameraConfig::mask); }
+  MaskConfig image_mask(const std::string& serial) const { return camera(serial).mask; }
   void set_image_mask(const std::string& serial, const MaskConfig& mask) {
-    change_camera(serial, &CameraConfig::mask, mask);
+    change_camera(serial, &Camera::mask, mask);
   }
 
   // The same; these are saved in the background.
   std::optional<TrackingMode> tracking_mode(const std::string& serial) const {
-    return read_camera(serial, &CameraConfig::tracking_mode);
+    return camera(serial).tracking_mode;
   }
   void set_tracking_mode(const std::string& serial, TrackingMode mode);
-  std::optional<double> fps(const std::string& serial) const {
-    return read_camera(serial, &CameraConfig::fps);
-  }
+  std::optional<double> fps(const std::string& serial) const { return camera(serial).fps; }
   void set_fps(const std::string& serial, double fps);
 
   /// For devices whose clients give none.
@@ -78,80 +75,63 @@ class ClientConfig {
   const std::vector<std::string>& mandatory_hints() const { return mandatory_hints_; }
 
  private:
-  struct CameraConfig {
+  struct Camera {
     CameraOrientation orientation = CameraOrientation::FixedNormal;
     MaskConfig mask;
     std::optional<TrackingMode> tracking_mode;
     std::optional<double> fps;  ///< the device's own without one
-
-    Value toValue() const;
   };
 
-  struct Settings {
-    bool allow_pause_resume;
-    bool allow_images;
-    bool paused;
-    bool auto_exposure_hmd_enabled;
-    bool auto_exposure_desktop_enabled;
-    bool auto_exposure_screentop_enabled;
-    bool isp_enabled;
-    std::optional<bool> frame_subtraction;
-    float hand_scale_factor;
-    std::map<std::string, CameraConfig> cameras;
-
-    void writeTo(Value::Hash& file) const;
-  };
-
-  void load(const Value& file);
-  void loadDefaults(const Value& file);
-  CameraConfig loadCamera(const std::string& serial, const Value& camera) const;
+  /// A camera in the settings. Members that nobody knows stay in `entry`.
+  static Camera read_camera(const Value& entry);
+  static void write_camera(const Camera& camera, Value& entry);
 
   template <typename T>
-  T read(const T& setting) const {
-    const std::lock_guard lock(mutex_);
-    return setting;
+  void claim(const settings::Setting<T>& setting) {
+    store_.claim(setting.key, store_.get(setting));
   }
+  void load_defaults();
+  void claim_cameras();
+
   template <typename T>
-  bool change(T& setting, const T& value) {
-    const std::lock_guard lock(mutex_);
-    if (setting == value) return false;
-    setting = value;
-    ++changes_;
+  bool change(const settings::Setting<T>& setting, T value) {
+    if (store_.get(setting) == value) return false;
+    store_.set(setting.key, value);
     return true;
   }
 
-  /// With the mutex held.
-  const CameraConfig& find_camera(const std::string& serial) const;
-  template <typename T>
-  T read_camera(const std::string& serial, T CameraConfig::*setting) const {
-    const std::lock_guard lock(mutex_);
-    return find_camera(serial).*setting;
+  static bool is_saved(const std::string& serial) {
+    return serial.rfind(settings::kPlaybackSerialNumber, 0) != 0;
   }
+  Camera camera(const std::string& serial) const;
   template <typename T>
-  bool change_camera(const std::string& serial, T CameraConfig::*setting, const T& value) {
-    const std::lock_guard lock(mutex_);
-    CameraConfig camera = find_camera(serial);
-    if (camera.*setting == value) return false;
-    camera.*setting = value;
-    settings_.cameras[serial] = camera;
-    ++changes_;
+  bool change_camera(const std::string& serial, T Camera::*setting, const T& value) {
+    const std::lock_guard lock(cameras_mutex_);
+    Camera changed = camera(serial);
+    if (changed.*setting == value) return false;
+    changed.*setting = value;
+    Config& store = is_saved(serial) ? store_ : playbacks_;
+    Value cameras = store.get<Value>(settings::kCameras.key, Value::Hash());
+    write_camera(changed, cameras[serial]);
+    store.set(settings::kCameras.key, std::move(cameras));
     return true;
   }
 
-  void saveSoon();
-  void saveInBackground();
+  void save_or_log();
+  void save_soon();
+  void save_in_background();
 
-  const std::filesystem::path path_;
+  Config& store_;
+  Config playbacks_{""};  ///< never saved: those without a serial number of their own
 
   // Fixed after construction.
-  CameraConfig defaults_;
+  Camera defaults_;
   std::vector<std::string> default_hints_;
   std::vector<std::string> mandatory_hints_;
 
-  mutable std::mutex mutex_;  // held for moments only; guards all below
-  Settings settings_{};
-  uint64_t changes_ = 0;  // counts them
-  uint64_t saved_ = 0;    // that many of the changes are in the file
+  std::mutex cameras_mutex_;  // held for moments only: one change of `cameras` at a time
+
+  std::mutex mutex_;  // held for moments only; guards all below
   bool save_requested_ = false;
   bool stopping_ = false;
 

@@ -9,7 +9,6 @@
 #include "Capture/custom_device_transforms/DefaultDeviceTransforms.h"
 #include "client_layer/OriginConversions.h"
 #include "log/Log.h"
-#include "resource_manager/ResourceManager.h"
 
 namespace vesk {
 namespace {
@@ -23,8 +22,8 @@ std::string NameOf(const std::type_info* type) {
 
 }  // namespace
 
-ClientLayer::ClientLayer(ICoreLayer& core_layer)
-    : core_layer_(core_layer), config_(ResourceManager::HandTrackerConfigPath()) {}
+ClientLayer::ClientLayer(ICoreLayer& core_layer, Config& settings)
+    : core_layer_(core_layer), config_(settings) {}
 
 ClientLayer::~ClientLayer() { stop(); }
 
@@ -255,10 +254,10 @@ void ClientLayer::set_autoexposure_enabled(TrackingMode mode, bool enabled) {
 std::optional<bool> ClientLayer::frame_subtraction() const { return config_.frame_subtraction(); }
 
 void ClientLayer::set_frame_subtraction(bool enabled) {
-  config_.set_frame_subtraction(enabled);
-  config_.save_configuration();  // first: the cameras read the file when they are told
-  const std::lock_guard lock(mutex_);
-  configure_all(&ConfigureTracking::frame_subtraction, enabled);
+  change_settings([&] {
+    config_.set_frame_subtraction(enabled);  // first: the cameras read it when they are told
+    configure_all(&ConfigureTracking::frame_subtraction, enabled);
+  });
 }
 
 bool ClientLayer::isp_enabled() const { return config_.isp_enabled(); }

@@ -17,10 +17,10 @@ namespace vesk {
 /// Knows the clients: who wants what of which device. Turns their requests into requests to the core layer,
 /// and what that reports into news for those who want it, in the form they want.
 ///
-/// The service has one. The core layer must outlive it, and it the network layer.
+/// The service has one. The core layer and the settings must outlive it, and it the network layer.
 class ClientLayer final : public IClientLayer, private IClientEventInHandler, private ICoreEventOutHandler {
  public:
-  explicit ClientLayer(ICoreLayer& core_layer);
+  ClientLayer(ICoreLayer& core_layer, Config& settings);
   /// Stops.
   ~ClientLayer() override;
 

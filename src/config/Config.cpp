@@ -1,80 +1,92 @@
 #include "config/Config.h"
 
 #include <fstream>
+#include <utility>
 
 #include "config/SettingsFile.h"
 #include "log/Log.h"
+#include "resource_manager/ResourceManager.h"
 #include "utility/Json.h"
 
 namespace vesk {
 
+Config& Config::Get() {
+  static Config& config =
+      *new Config(ResourceManager::HandTrackerConfigPath());  // for threads at the very end
+  return config;
+}
+
+const Config& Config::Reread() {
+  Get().load();
+  return Get();
+}
+
 Config::Config(std::filesystem::path path) : path_(std::move(path)) { load(); }
 
 void Config::load() {
-  const std::lock_guard writer(writerMutex_);
-  readFile();
+  const std::lock_guard writer(file_mutex_);
+  std::ifstream file(path_);
+  Value content = file ? ReadJsonFile(std::move(file)) : Value::Hash();
+  VESK_LOG_DEBUG(console, "loaded config {}", WriteJson(content, kIndentedJson));
+  if (content.is<Value::Hash>()) return adopt(std::move(content.asHash()));
+  VESK_LOG_WARN(console, "{} is no JSON object and is ignored", path_.string());
 }
 
-void Config::readFile() {
-  constexpr auto* kFunction = "vesk::Config::load";
-  Value content;
-  if (std::ifstream file(path_); file) {
-    ReadJson(file, content);
-    VESK_LOG(console, debug, kFunction, "config stream good");
-    if (!content.is<Value::Hash>()) {
-      VESK_LOG(console, debug, kFunction, "config hash no good, creating new value hash");
-      content = Value::Hash();
-    }
-  } else {
-    VESK_LOG(console, debug, kFunction, "config stream not good, creating new value hash");
-    content = Value::Hash();
+void Config::copyOwn(Value::Hash& file) const {
+  for (const std::string& key : own_) {
+    if (const Value* value = root_.find(key))
+      file[key] = *value;
+    else
+      file.erase(key);
   }
-  VESK_LOG(console, debug, kFunction, "loaded config {}", WriteJson(content, kIndentedJson));
+}
 
-  const std::lock_guard lock(valueMutex_);
-  root_ = std::move(content);
-  changedKeys_.clear();
+/// Takes over the file's content, but for what is the store's own.
+void Config::adopt(Value::Hash file) {
+  const std::lock_guard lock(mutex_);
+  copyOwn(file);
+  root_ = std::move(file);
 }
 
 void Config::save() {
-  const std::lock_guard writer(writerMutex_);
-  writeChanges();
-}
-
-void Config::writeChanges() {
   if (path_.empty()) return;
-  Value content = UpdateSettingsFile(path_, [this](Value::Hash& file) {
-    for (const std::string& key : changedKeys_) file[key] = root_.get(key);
+  const std::lock_guard writer(file_mutex_);
+  uint64_t written = 0;
+  Value content = UpdateSettingsFile(path_, [&](Value::Hash& file) {
+    const std::lock_guard lock(mutex_);
+    copyOwn(file);
+    written = changes_;
   });
-  VESK_LOG(console, debug, "vesk::Config::save", "config {}", WriteJson(content, kIndentedJson));
-
-  const std::lock_guard lock(valueMutex_);
-  root_ = std::move(content);
-  changedKeys_.clear();
+  VESK_LOG_DEBUG(console, "config {}", WriteJson(content, kIndentedJson));
+  adopt(std::move(content.asHash()));
+  const std::lock_guard lock(mutex_);
+  saved_ = written;
 }
 
 void Config::commit() {
-  const std::lock_guard writer(writerMutex_);
-  if (changedKeys_.empty()) {
-    VESK_LOG_DEBUG(console, "config is not dirty, skipping save");
-    return;
-  }
-  VESK_LOG_DEBUG(console, "calling save");
-  writeChanges();
+  if (isDirty()) return save();
+  VESK_LOG_DEBUG(console, "config is not dirty, skipping save");
 }
 
 bool Config::isDirty() const {
-  const std::lock_guard lock(valueMutex_);
-  return !changedKeys_.empty();
+  const std::lock_guard lock(mutex_);
+  return changes_ != saved_;
 }
 
-void Config::set(const std::string& key, const Value& value) {
-  const std::lock_guard writer(writerMutex_);
-  if (changedKeys_.empty()) readFile();
+void Config::set(const std::string& key, Value value) {
+  claim(key, std::move(value));
+  const std::lock_guard lock(mutex_);
+  ++changes_;
+}
 
-  const std::lock_guard lock(valueMutex_);
-  root_.set(key, value);
-  changedKeys_.insert(key);
+void Config::claim(const std::string& key, Value value) {
+  const std::lock_guard lock(mutex_);
+  own_.insert(key);
+  if (root_.contains(key) == value.isNull()) ++changes_;
+  if (value.isNull())
+    root_.asHash().erase(key);
+  else
+    root_.set(key, std::move(value));
 }
 
 }  // namespace vesk

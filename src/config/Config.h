@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <mutex>
 #include <optional>
@@ -13,22 +14,28 @@
 
 namespace vesk {
 
-/// A JSON settings file, held in memory.
+/// A JSON settings file, held in memory. The service has one for "hand_tracker_config.json", through which
+/// all its parts read and change their settings.
 ///
-/// Reads are served from memory and never wait for the disk. `set` changes the memory, `commit` brings the
-/// changed keys to the file and leaves every other key as other writers have left it. What isn't committed is
-/// lost with the store. Any thread may use it.
+/// Reads and `set` never wait for the disk; `commit` brings to the file what was set. A setting that was set
+/// is the store's own from then on: what others write to the file doesn't change it, and the next save writes
+/// it again. Every other setting is the file's. Any thread may use the store.
 class Config {
  public:
+  /// The store of this process for "hand_tracker_config.json".
+  static Config& Get();
+  /// The same with what people have edited meanwhile. For those who open a camera, a model or a marker
+  /// tracker.
+  static const Config& Reread();
+
   explicit Config(std::filesystem::path path);
   Config(const Config&) = delete;
   Config& operator=(const Config&) = delete;
 
-  /// Replaces the content by the file's and drops what isn't committed. A file that is missing or no JSON
-  /// object reads as empty.
+  /// Reads the file again. A file that is missing reads as empty; one that is no JSON object changes nothing.
   void load();
-  /// Writes the changes to the file. Throws "failed to open: " or "failed to update: " with the path; the
-  /// changes then wait for the next save.
+  /// Writes the store's own settings to the file. When that fails, it throws an error for people, who then
+  /// know that the change holds but will be lost, and the next `commit` tries again.
   void save();
   /// Saves when there are changes.
   void commit();
@@ -37,12 +44,12 @@ class Config {
   /// The member as `Value::as<T>` converts it, or the fallback when there is none.
   template <typename T>
   T get(std::string_view key, T fallback) const {
-    const std::lock_guard lock(valueMutex_);
+    const std::lock_guard lock(mutex_);
     return root_.getOr(key, std::move(fallback));
   }
   template <typename T>
   std::optional<T> getOptional(std::string_view key) const {
-    const std::lock_guard lock(valueMutex_);
+    const std::lock_guard lock(mutex_);
     return root_.getOptional<T>(key);
   }
 
@@ -57,22 +64,26 @@ class Config {
     return getOptional<T>(setting.key);
   }
 
-  /// Changes a member. Without other changes it first picks up what others have written to the file.
-  void set(const std::string& key, const Value& value);
+  // Null removes the setting.
+  void set(const std::string& key, Value value);
+  /// Makes the setting the store's own at the value that it has for its owner anyway. That is no change to be
+  /// saved, unless the setting appears or goes.
+  void claim(const std::string& key, Value value);
 
  private:
-  void readFile();
-  void writeChanges();
+  /// Copies the store's own settings, or their absence.
+  void copyOwn(Value::Hash& file) const;
+  void adopt(Value::Hash file);
 
   const std::filesystem::path path_;
 
-  /// Held by whoever changes the store, also while the disk works. Taken before `valueMutex_`.
-  std::mutex writerMutex_;
+  std::mutex file_mutex_;  ///< held while the disk works; taken before `mutex_`
 
-  /// Held for moments only. Guards the members below; who holds `writerMutex_` may read them without it.
-  mutable std::mutex valueMutex_;
-  Value root_;
-  std::set<std::string> changedKeys_;
+  mutable std::mutex mutex_;  ///< held for moments only; guards all below
+  Value root_ = Value::Hash();
+  std::set<std::string> own_;
+  uint64_t changes_ = 0;  ///< counts them
+  uint64_t saved_ = 0;    ///< that many of the changes are in the file
 };
 
 }  // namespace vesk

@@ -8,6 +8,7 @@
 
 #include "log/Log.h"
 #include "platform/ReplaceFile.h"
+#include "utility/Json.h"
 
 namespace vesk {
 namespace {
@@ -40,13 +41,18 @@ Value ReadSettings(const std::filesystem::path& path) {
 
 }  // namespace
 
-Value UpdateSettingsFile(const std::filesystem::path& path, const std::function<void(Value::Hash&)>& edit,
-                         JsonFormat format) {
+Value UpdateSettingsFile(const std::filesystem::path& path, const std::function<void(Value::Hash&)>& edit) {
+  constexpr JsonFormat kLosslessJson{true, true, false, true};
   const std::lock_guard lock(MutexOf(path));
-  Value settings = ReadSettings(path);
-  edit(settings.asHash());
-  platform::ReplaceFile(path, WriteJson(settings, format));
-  return settings;
+  try {
+    Value settings = ReadSettings(path);
+    edit(settings.asHash());
+    platform::ReplaceFile(path, WriteJson(settings, kLosslessJson));
+    return settings;
+  } catch (const std::exception& error) {
+    throw std::runtime_error(
+        std::string("The change holds until the service ends, for it could not be saved: ") + error.what());
+  }
 }
 
 }  // namespace vesk

@@ -11,6 +11,9 @@
 /// the user.
 namespace vesk {
 
+/// Thrown when the user has been told already what went wrong.
+struct ReportedFailure {};
+
 enum class ConfigAction { None, Orientation, ImagesStreaming, Tracking, ImageMasking };
 
 /// Without a value, the setting is shown.
@@ -47,12 +50,12 @@ using Thresholds = std::pair<float, float>;  ///< acquire confidence, release co
 void RunDevicesCommand();
 void RunConfigCommand(const ConfigOptions& options);
 
-/// Records until the user presses Enter, unless a number of frames is given.
+/// Records until the user presses Enter or Ctrl-C, unless a number of frames is given.
 void RunRecordCommand(const RecordOptions& options);
 void RunSaveRecordingSettings(const RecordOptions& options);
 void RunStopRecording(const RecordOptions& options);
 
-/// Plays a recording as a camera of the service until the user presses Enter.
+/// Plays a recording as a camera of the service until the user presses Enter or Ctrl-C.
 void RunPlayCommand(const PlayOptions& options);
 
 void RunThresholdCommand(const Thresholds& thresholds);

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include <cmath>
+#include <exception>
 #include <iostream>
 #include <stdexcept>
 #include <utility>
@@ -30,10 +31,11 @@ int32_t ChooseDevice(const ConnectedDevices& devices, const std::optional<std::s
 }
 
 /// Asks about each device and prints the answers, as `describe` makes a text of them. Whatever is wrong with
-/// one answer, the others follow.
+/// one answer, the others follow before it is thrown.
 template <typename Describe>
 void PrintForEach(const ConnectedDevices& devices, ControlClient& client, const char* request,
                   Describe describe) {
+  std::exception_ptr failure;
   for (const auto& [id, serial] : devices) {
     try {
       const Value answer = Demand(client, request, Value::Hash{{"device_id", id}}).getPayload();
@@ -43,8 +45,10 @@ void PrintForEach(const ConnectedDevices& devices, ControlClient& client, const 
       const std::string description = describe(answer);
       std::cout << "Device: " << device->second << " - " << description << '\n';
     } catch (const std::exception&) {
+      failure = std::current_exception();
     }
   }
+  if (failure) std::rethrow_exception(failure);
 }
 
 std::string DescribeOrientation(const Value& answer) {
@@ -124,10 +128,11 @@ bool ParsePauseResume(const std::string& text) {
 /// Asks for a setting of the service that is true or false.
 void PrintSetting(ControlClient& client, const char* request, const char* if_true, const char* if_false) {
   const Value setting = Demand(client, request).getPayload();
-  if (setting.is<bool>())
-    std::cout << (setting.as<bool>() ? if_true : if_false) << '\n';
-  else
+  if (!setting.is<bool>()) {
     std::cout << "Diagnostic Message: `" << request << "` received but payload corrupt.";
+    throw ReportedFailure();
+  }
+  std::cout << (setting.as<bool>() ? if_true : if_false) << '\n';
 }
 
 void RunImagesStreamingCommand(const ConfigOptions& options) {

@@ -1,22 +1,28 @@
 #include <charconv>
 #include <filesystem>
 #include <iostream>
-#include <limits>
 #include <stdexcept>
 #include <string_view>
 #include <utility>
 
 #include "control_tool/Commands.h"
 #include "control_tool/Requests.h"
+#include "platform/Termination.h"
 
 namespace vesk {
 namespace {
 
 namespace fs = std::filesystem;
 
-void WaitForEnter(const char* purpose) {
+[[noreturn]] void Fail(const std::string& text) {
+  std::cout << text;
+  throw ReportedFailure();
+}
+
+/// Ctrl-C counts as Enter, from when `interrupt` was made: before something begins that has to be ended.
+void WaitForEnter(const platform::TerminationRequest& interrupt, const char* purpose) {
   std::cout << "Press 'Enter' to " << purpose << std::endl;  // a script waits for this line
-  std::cin.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
+  interrupt.waitForLine();
 }
 
 // ---- Record ----
@@ -53,6 +59,16 @@ Value::Hash RecordingSettings(const RecordOptions& options, const fs::path& reco
   return settings;
 }
 
+/// With the name that the recording was started with, the service stops no other one.
+void StopRecording(Value::Hash request) {
+  ControlClient client;
+  const JsonMessage answer = Demand(client, "StopRecording", std::move(request));
+  std::cout << "Recordings:\n";
+  for (const Value& recording : answer.getPayload().getArray("recordings", {}))
+    std::cout << "{path: \"" << recording.getOr<std::string>("recording_path", "")
+              << "\", num_frames: " << recording.getOr<uint64_t>("num_recorded_frames", 0) << "}\n";
+}
+
 // ---- Play ----
 
 bool EndsWith(std::string_view text, std::string_view end) {
@@ -64,16 +80,13 @@ bool IsRaw(const PlayOptions& options) {
   return EndsWith(options.name, ".bin") || EndsWith(options.name, ".bin.bz2");
 }
 
-/// What keeps the recording from being played; a null pointer when nothing does.
-const char* FindMistake(const PlayOptions& options) {
-  if (!IsRaw(options))
-    return EndsWith(options.name, ".bin2") ? nullptr
-                                           : "Error: supported formats are: .bin | .bin.bz2 | .bin2";
-  if (!options.calibration)
-    return "Error: --calibration argument must be supplied for .bin format recordings";
-  if (!options.camera_type)
-    return "Error: --camera_type argument must be supplied for .bin format recordings";
-  return nullptr;
+void CheckOptions(const PlayOptions& options) {
+  if (!IsRaw(options)) {
+    if (!EndsWith(options.name, ".bin2")) Fail("Error: supported formats are: .bin | .bin.bz2 | .bin2");
+    return;
+  }
+  if (!options.calibration) Fail("Error: --calibration argument must be supplied for .bin format recordings");
+  if (!options.camera_type) Fail("Error: --camera_type argument must be supplied for .bin format recordings");
 }
 
 Value::Hash PlaybackDevice(const PlayOptions& options) {
@@ -91,12 +104,14 @@ Value::Hash PlaybackDevice(const PlayOptions& options) {
   return device;
 }
 
-void StopPlayback(int32_t id) {
+/// With the name of the recording that it plays, the service removes no other device.
+void StopPlayback(int32_t id, const std::string& video) {
   ControlClient client;
   std::cout << "Stopping playback for device " << id << '\n';
-  const JsonMessage answer = Ask(client, "RemoveFakeDevice", Value::Hash{{"device_id", std::to_string(id)}});
+  const JsonMessage answer =
+      Ask(client, "RemoveFakeDevice", Value::Hash{{"device_id", std::to_string(id)}, {"video", video}});
   std::cout << "Video playback device stopped.\n";
-  if (answer.isError()) std::cout << "Error: " << answer.getError() << answer.toString();
+  if (answer.isError()) Fail("Error: " + answer.getError() + answer.toString());
 }
 
 }  // namespace
@@ -113,19 +128,18 @@ void RunRecordCommand(const RecordOptions& options) {
             << "Record file name: " << recording.string() << '\n';
   PrintCalibrationFile(recording);
   ControlClient client;
+  const platform::TerminationRequest interrupt;
   Demand(client, "StartRecording", std::move(settings));
   if (options.num_frames && !options.repeat) return;  // the service ends it
 
-  WaitForEnter("stop recording");
-  RunStopRecording(options);
+  WaitForEnter(interrupt, "stop recording");
+  StopRecording(
+      {{"device_id", std::to_string(DeviceId(options))}, {"recording_filename", recording.string()}});
 }
 
 void RunSaveRecordingSettings(const RecordOptions& options) {
   const fs::path recording = options.name.value_or("");
-  if (!IsSupported(recording)) {
-    std::cout << "Error: only bin or bin2 formats supported";
-    return;
-  }
+  if (!IsSupported(recording)) Fail("Error: only bin or bin2 formats supported");
   Value::Hash settings = RecordingSettings(options, recording);
   PrintCalibrationFile(recording);
   ControlClient client;
@@ -134,39 +148,29 @@ void RunSaveRecordingSettings(const RecordOptions& options) {
 }
 
 void RunStopRecording(const RecordOptions& options) {
-  const std::string id = std::to_string(DeviceId(options));
-  ControlClient client;
-  const JsonMessage answer = Demand(client, "StopRecording", Value::Hash{{"device_id", id}});
-  std::cout << "Recordings:\n";
-  for (const Value& recording : answer.getPayload().getArray("recordings", {}))
-    std::cout << "{path: \"" << recording.getOr<std::string>("recording_path", "")
-              << "\", num_frames: " << recording.getOr<uint64_t>("num_recorded_frames", 0) << "}\n";
+  StopRecording({{"device_id", std::to_string(DeviceId(options))}});
 }
 
 void RunPlayCommand(const PlayOptions& options) {
-  if (const char* mistake = FindMistake(options)) {
-    std::cout << mistake;
-    return;
-  }
+  CheckOptions(options);
   Value::Hash device = PlaybackDevice(options);
+  const std::string video = device["video"].ToString();
   ControlClient client;
   std::cout << "Starting playback of " << (IsRaw(options) ? *options.camera_type : "bin2")
             << " video with name: " << options.name << '\n'
-            << "Playback file path: " << device["video"].ToString() << '\n';
+            << "Playback file path: " << video << '\n';
   if (IsRaw(options)) std::cout << "Calibration file path: " << device["calibration"].ToString() << '\n';
 
+  const platform::TerminationRequest interrupt;
   // The service decodes the whole recording before it answers.
   const JsonMessage answer =
       Ask(client, "AddFakeDevice", std::move(device), kNoResponse, std::chrono::minutes(1));
-  if (answer.isError()) {
-    std::cout << "Error: " << answer.getError() << '\n';
-    return;
-  }
+  if (answer.isError()) Fail("Error: " + answer.getError() + '\n');
   const auto id = answer.getPayload().getOptional<int32_t>("device_id");
   if (!id) throw std::runtime_error("The server did not say which device plays the recording.");
   std::cout << "Created video playback device with ID: " << *id << "\nPlayback started.\n";
-  WaitForEnter("stop playback");
-  StopPlayback(*id);
+  WaitForEnter(interrupt, "stop playback");
+  StopPlayback(*id, video);
 }
 
 }  // namespace vesk

@@ -12,14 +12,19 @@ void RunThresholdCommand(const Thresholds& thresholds) {
   if (devices.empty())
     throw std::runtime_error("Cannot set thresholds, no devices connected to the service.");
 
+  bool failed = false;
   for (const auto& [id, serial] : devices) {
-    JsonMessage request("SetClassifierThresholds");
-    request.setPayload(Value::Hash{{"device_id", id},
-                                   {"acquire_confidence", thresholds.first},
-                                   {"release_confidence", thresholds.second}});
-    const auto answer = client.Request(request, kPatience);
-    if (answer && answer->isError()) std::cout << "Error: " << answer->getError() << '\n';
+    try {
+      Demand(client, "SetClassifierThresholds",
+             Value::Hash{{"device_id", id},
+                         {"acquire_confidence", thresholds.first},
+                         {"release_confidence", thresholds.second}});
+    } catch (const std::exception& error) {  // the other devices follow
+      std::cout << "Error: " << error.what() << '\n';
+      failed = true;
+    }
   }
+  if (failed) throw ReportedFailure();
 }
 
 }  // namespace vesk

@@ -192,6 +192,8 @@ int main(int argc, char** argv) {
   vesk::WarnWithoutService();
   try {
     return vesk::Run(argc, argv);
+  } catch (const vesk::ReportedFailure&) {
+    return 1;
   } catch (const std::exception& error) {
     std::cout << "Error occurred: " << error.what() << "\nExiting.\n";
     return 1;

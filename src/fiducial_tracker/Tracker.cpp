@@ -2,16 +2,13 @@
 
 #include <algorithm>
 #include <cstring>
-#include <fstream>
 #include <stdexcept>
 
 #include "Calibration/KbRad4.h"
 #include "Metrics/ScopeTimingRegistry.h"
-#include "config/Settings.h"
+#include "config/Config.h"
 #include "fiducial_tracker/MarkerDetector.h"
 #include "log/Log.h"
-#include "resource_manager/ResourceManager.h"
-#include "utility/Json.h"
 
 namespace qm::fiducial {
 
@@ -27,11 +24,7 @@ bool operator==(const Data& a, const Data& b) {
 
 Tracker::Tracker(int32_t deviceId, Callback callback) : deviceId_(deviceId), callback_(std::move(callback)) {
   VESK_LOG_INFO(console, "Constructing Fiducial Tracker");
-  std::ifstream file = vesk::ResourceManager::OpenHandTrackerConfig();
-  if (!file) throw std::runtime_error("Fiducial tracker constructor: No config file");
-  Value config;
-  vesk::ReadJson(file, config);
-  const Value* own = config.find(vesk::settings::kFiducialTracker.key);
+  const auto own = vesk::Config::Reread().getOptional<Value>(vesk::settings::kFiducialTracker.key);
   if (!own) throw std::runtime_error("Fiducial tracker constructor: No config data");
 
   frequency_ = std::max(1, own->getOr("frequency", 1));
@@ -73,12 +66,12 @@ void Tracker::detect(const EventIn& event) {
   const ScopedTiming timing("fiducial_tracker", 60);
   const auto& cameras = calibration->cameras();
   std::vector<Data> markers =
-      detector_->detect(event.image, cameras.at(inverted_ && cameras.size() > 1 ? 1 : 0));
+      detector_->detect(event.image, cameras.at(event.inverted && cameras.size() > 1 ? 1 : 0));
   if (markers.empty()) return;
 
   for (Data& marker : markers) marker.timestamp = event.timestamp;
   const ScopedTiming callbackTiming("callback", 60);
-  callback_(std::move(markers));
+  callback_(std::move(markers), event);
 }
 
 }  // namespace qm::fiducial

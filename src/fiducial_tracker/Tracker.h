@@ -45,6 +45,7 @@ class EventIn : public vesk::Event {
   const std::shared_ptr<const vesk::Calibration> calibration;
   const cv::Mat image;
   const int64_t timestamp;
+  bool inverted = false;  ///< The device hung upside down: `Tracker::process` notes it.
 
  private:
   const std::chrono::steady_clock::time_point created_ = std::chrono::steady_clock::now();
@@ -54,10 +55,11 @@ class EventIn : public vesk::Event {
 ///
 /// Exists while marker tracking is switched on. `process` belongs to the tracking thread and never waits for
 /// a search: that runs on a thread of the tracker's own, which skips images rather than fall behind. The
-/// callback is called there, with the markers of one image, at least one; it must not destroy the tracker.
+/// callback is called there, with the markers of one image, at least one, and that image; it must not destroy
+/// the tracker.
 class Tracker {
  public:
-  using Callback = std::function<void(std::vector<Data>)>;
+  using Callback = std::function<void(std::vector<Data> markers, const EventIn& image)>;
 
   /// Reads "fiducial_tracker" in the hand tracker's settings. Throws when a setting is missing or wrong.
   Tracker(int32_t deviceId, Callback callback);
@@ -67,10 +69,14 @@ class Tracker {
 
   int32_t deviceId() const { return deviceId_; }
 
-  /// Whether the device hangs upside down, so that its images come from the calibration's camera 1.
+  /// Whether the device hangs upside down, so that its next images come from the calibration's camera 1. For
+  /// the tracking thread, like `process`.
   void setInverted(bool inverted) { inverted_ = inverted; }
 
-  void process(std::shared_ptr<EventIn> image) { queue_.push(std::move(image)); }
+  void process(std::shared_ptr<EventIn> image) {
+    image->inverted = inverted_;
+    queue_.push(std::move(image));
+  }
 
  private:
   void run();
@@ -78,7 +84,7 @@ class Tracker {
 
   const int32_t deviceId_;
   const Callback callback_;
-  std::atomic<bool> inverted_ = false;
+  bool inverted_ = false;
   std::atomic<bool> running_ = true;
   vesk::EventQueue<EventIn> queue_{"fiducial_in"};
   int32_t frequency_ = 1;                     ///< Of so many images one is searched.

@@ -72,7 +72,7 @@ FakeDeviceSettings readSettings(const Value& request) {
   FakeDeviceSettings settings = makeDefaultFakeDeviceConfig();
   for (const Value& temperature : request.getArray("temperatures", {}))
     settings.temperatures.push_back(temperature.as<float>());
-  request.get("video", settings.video);
+  if (request.get("video", settings.video)) settings.location = ResourceLocation::User;
   if (const auto location = request.getOptional<std::string>("location"))
     settings.location = ResourceLocationFromString(*location);
   const IResourceManager& resources = ResourceManager::Get();

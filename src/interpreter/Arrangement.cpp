@@ -1,64 +1,40 @@
 #include <algorithm>
 #include <cstring>
-#include <limits>
 #include <numeric>
 #include <stdexcept>
 
+#include "interpreter/Loops.h"
 #include "interpreter/Node.h"
 #include "interpreter/Operators.h"
 
-/// Operators that compute nothing but where each element goes. They work on every type of 1 or 4 bytes.
+/// Operators that compute nothing but where each element goes, whatever its type.
 namespace tflite {
 namespace {
 
-/// One loop over elements: their number, and how far apart they lie in the source and in the result.
-struct Loop {
-  int count;
-  ptrdiff_t from;
-  ptrdiff_t to;
-};
-
 template <typename Element>
-void copyElements(const Element* from, Element* to, const Loop* loop, const Loop* end) {
-  if (loop == end) {
-    *to = *from;
-  } else if (loop + 1 < end) {
-    for (int i = 0; i < loop->count; ++i)
-      copyElements(from + i * loop->from, to + i * loop->to, loop + 1, end);
-  } else if (loop->from == 1 && loop->to == 1) {
-    std::memcpy(to, from, loop->count * sizeof(Element));
-  } else {
-    for (int i = 0; i < loop->count; ++i) to[i * loop->to] = from[i * loop->from];
-  }
+void copyRow(const Loop<2>& loop, Element* to, const Element* from) {
+  if (loop.steps[0] == 1 && loop.steps[1] == 1)
+    std::memcpy(to, from, loop.count * sizeof(Element));
+  else
+    for (int i = 0; i < loop.count; ++i) to[i * loop.steps[0]] = from[i * loop.steps[1]];
 }
 
-/// Where a result begins in the source and the loops that fill it, outermost first.
+/// Where a result begins in the source and the loops that fill it.
 struct View {
   ptrdiff_t offset = 0;
-  std::vector<Loop> loops;
+  Loops<2> loops;
 };
-
-/// Joins loops that run on where the one inside them ends, and puts the longest inside.
-std::vector<Loop> simplified(const std::vector<Loop>& loops) {
-  std::vector<Loop> joined;
-  for (const Loop& loop : loops) {
-    if (loop.count == 1) continue;
-    if (!joined.empty() && joined.back().from == loop.count * loop.from &&
-        joined.back().to == loop.count * loop.to)
-      joined.back() = {joined.back().count * loop.count, loop.from, loop.to};
-    else
-      joined.push_back(loop);
-  }
-  std::stable_sort(joined.begin(), joined.end(),
-                   [](const Loop& a, const Loop& b) { return a.count < b.count; });
-  return joined;
-}
 
 template <typename Element>
 Bind bindCopy(const View& view) {
-  return [offset = view.offset, loops = simplified(view.loops)](const Operands& at) -> Task {
+  Loops<2> loops = joined(view.loops);
+  std::stable_sort(loops.begin(), loops.end(), [](const Loop<2>& a, const Loop<2>& b) {
+    return a.count < b.count;  // the longest inside
+  });
+  if (loops.empty()) loops.push_back({1, {1, 1}});
+  return [offset = view.offset, loops](const Operands& at) -> Task {
     return [from = at.input<Element>(0) + offset, to = at.result<Element>(), loops] {
-      copyElements(from, to, loops.data(), loops.data() + loops.size());
+      forEachRow(loops.data(), &loops.back(), copyRow<Element>, to, from);
     };
   };
 }
@@ -68,45 +44,28 @@ void arrange(Node& node, const Shape& shape, const View& view) {
   switch (elementSize(type)) {
     case 1:
       return node.compute({0}, type, shape, bindCopy<uint8_t>(view));
+    case 2:
+      return node.compute({0}, type, shape, bindCopy<uint16_t>(view));
     case 4:
       return node.compute({0}, type, shape, bindCopy<uint32_t>(view));
+    case 8:
+      return node.compute({0}, type, shape, bindCopy<uint64_t>(view));
     default:
       throw std::runtime_error("it does not support the type of its operand");
   }
-}
-
-/// How far apart neighbours lie along each dim.
-std::vector<ptrdiff_t> distances(const Shape& shape) {
-  std::vector<ptrdiff_t> distances(shape.size(), 1);
-  for (size_t i = shape.size(); i-- > 1;) distances[i - 1] = distances[i] * shape[i];
-  return distances;
-}
-
-/// The loops that fill a dense result of that shape, with its neighbours that far apart in the source.
-std::vector<Loop> fill(const Shape& shape, const std::vector<ptrdiff_t>& from) {
-  const std::vector<ptrdiff_t> to = distances(shape);
-  std::vector<Loop> loops;
-  for (size_t i = 0; i < shape.size(); ++i) loops.push_back({shape[i], from[i], to[i]});
-  return loops;
 }
 
 void copy(Node& node, const Shape& shape) {
   const int count = static_cast<int>(elementCount(shape));
   if (elementCount(node.input(0).shape) != elementCount(shape))
     throw std::runtime_error("the new shape has another number of elements");
-  arrange(node, shape, {0, {{count, 1, 1}}});
-}
-
-int dimension(int64_t size) {
-  if (size > std::numeric_limits<int>::max()) throw std::runtime_error("a tensor is too large");
-  return static_cast<int>(size);
+  arrange(node, shape, {0, {{count, {1, 1}}}});
 }
 
 }  // namespace
 
 void prepareReshape(Node& node) {
-  Shape shape =
-      node.has(1) ? node.constantInts(1) : toVector(node.options<file::ReshapeOptions>().new_shape());
+  Shape shape = node.has(1) ? node.constantInts(1) : node.options<file::ReshapeOptions>().new_shape;
   const auto open = std::find(shape.begin(), shape.end(), -1);
   if (open != shape.end()) {
     *open = 1;
@@ -118,7 +77,7 @@ void prepareReshape(Node& node) {
 
 void prepareSqueeze(Node& node) {
   const Shape& shape = node.input(0).shape;
-  const std::vector<int> chosen = toVector(node.options<file::SqueezeOptions>().squeeze_dims());
+  const std::vector<int> chosen = node.options<file::SqueezeOptions>().squeeze_dims;
   std::vector<bool> dropped(shape.size());
   for (size_t i = 0; i < shape.size(); ++i) dropped[i] = chosen.empty() && shape[i] == 1;
   for (const int axis : chosen) dropped[dimensionOf(axis, shape)] = true;
@@ -130,12 +89,12 @@ void prepareSqueeze(Node& node) {
 }
 
 void prepareConcatenation(Node& node) {
-  const auto& options = node.options<file::ConcatenationOptions>();
-  if (options.activation() != file::Activation::None) throw std::runtime_error("it supports no activation");
+  const auto options = node.options<file::ConcatenationOptions>();
+  if (options.activation != file::Activation::None) throw std::runtime_error("it supports no activation");
 
   const TfLiteType type = node.input(0).type;
   Shape shape = node.input(0).shape;
-  const size_t axis = dimensionOf(options.axis(), shape);
+  const size_t axis = dimensionOf(options.axis, shape);
   int64_t length = 0;
   std::vector<size_t> operands;
   std::vector<size_t> rows;  // the bytes that each operand adds to a row of the result
@@ -179,9 +138,9 @@ void preparePad(Node& node) {
   const std::vector<size_t> dims(shape.begin(), shape.end());
   node.compute(result, bindXnn(createXnn(xnn_create_constant_pad_nd_x32, &zero, 0),
                                [dims, before, after](xnn_operator_t op, const Operands& at) {
-                                 return xnn_setup_constant_pad_nd_x32(op, dims.size(), dims.data(),
-                                                                      before.data(), after.data(),
-                                                                      at.inputs[0], at.output, nullptr);
+                                 return xnn_setup_constant_pad_nd_x32(
+                                     op, dims.size(), dims.data(), before.data(), after.data(), at.inputs[0],
+                                     at.result<void>(), nullptr);
                                }));
 }
 
@@ -200,12 +159,12 @@ void prepareTranspose(Node& node) {
     result.push_back(shape[axis]);
     from.push_back(source[axis]);
   }
-  arrange(node, result, {0, fill(result, from)});
+  arrange(node, result, {0, loopsOver(result, from)});
 }
 
 /// Slices as NumPy does. The masks have a bit for each entry of the slice.
 void prepareStridedSlice(Node& node) {
-  const auto& options = node.options<file::StridedSliceOptions>();
+  const auto options = node.options<file::StridedSliceOptions>();
   const Shape& shape = node.input(0).shape;
   const std::vector<int> begin = node.constantInts(1), end = node.constantInts(2),
                          strides = node.constantInts(3);
@@ -225,13 +184,13 @@ void prepareStridedSlice(Node& node) {
   };
   for (size_t i = 0; i < begin.size(); ++i) {
     const auto isSet = [i](int mask) { return (mask >> i & 1) != 0; };
-    if (isSet(options.ellipsis_mask())) {
+    if (isSet(options.ellipsis_mask)) {
       size_t later = 0;
-      for (size_t j = i + 1; j < begin.size(); ++j) later += (options.new_axis_mask() >> j & 1) == 0;
+      for (size_t j = i + 1; j < begin.size(); ++j) later += (options.new_axis_mask >> j & 1) == 0;
       if (later < shape.size()) keepUntil(shape.size() - later);
       continue;
     }
-    if (isSet(options.new_axis_mask())) {
+    if (isSet(options.new_axis_mask)) {
       result.push_back(1);
       from.push_back(0);
       continue;
@@ -245,23 +204,23 @@ void prepareStridedSlice(Node& node) {
     };
     const int64_t lowest = step > 0 ? 0 : -1;  // both sides of a slice lie between these
     const int64_t highest = lowest + size;
-    if (isSet(options.shrink_axis_mask())) {
-      const int64_t index = isSet(options.begin_mask()) ? 0 : place(begin[i], -1, size);
+    if (isSet(options.shrink_axis_mask)) {
+      const int64_t index = isSet(options.begin_mask) ? 0 : place(begin[i], -1, size);
       if (index < 0 || index == size) throw std::runtime_error("its slice lies outside the input");
       offset += index * source[axis++];
       continue;
     }
     const int64_t first =
-        isSet(options.begin_mask()) ? (step > 0 ? lowest : highest) : place(begin[i], lowest, highest);
+        isSet(options.begin_mask) ? (step > 0 ? lowest : highest) : place(begin[i], lowest, highest);
     const int64_t last =
-        isSet(options.end_mask()) ? (step > 0 ? highest : lowest) : place(end[i], lowest, highest);
+        isSet(options.end_mask) ? (step > 0 ? highest : lowest) : place(end[i], lowest, highest);
     const int64_t count = step > 0 ? (last - first + step - 1) / step : (last - first + step + 1) / step;
     result.push_back(static_cast<int>(std::max<int64_t>(count, 0)));
     from.push_back(step * source[axis]);
     offset += first * source[axis++];
   }
   keepUntil(shape.size());
-  arrange(node, result, {offset, fill(result, from)});
+  arrange(node, result, {offset, loopsOver(result, from)});
 }
 
 }  // namespace tflite

@@ -33,7 +33,7 @@ using Kernel = void (*)(const Layer& layer, const Part& part, const float* const
 struct Part {
   int first;
   const Kernel* kernels;        ///< For tiles of 1, 2, ... pixels.
-  std::vector<Vector> weights;  ///< The biases, then the weights of each input in the order of the sum.
+  LargeVector<Vector> weights;  ///< The biases, then the weights of each input in the order of the sum.
 };
 
 /// What the kernels need to know. Steps are between places in the list of pixels.
@@ -125,11 +125,11 @@ const Kernel* depthwiseKernels(int width, int stride) {
   return stride == 1 ? kDepthwise<5, 1> : kDepthwise<5, 2>;
 }
 
-std::vector<Vector> pack(const Convolution& convolution, int first, int vectors) {
+LargeVector<Vector> pack(const Convolution& convolution, int first, int vectors) {
   const auto& [image, result, sweep, groups, limits, weights, bias, depthwise] = convolution;
   const size_t inputs = groups.inputs * sweep.window.height * sweep.window.width;
   const size_t outputs = result[3];
-  std::vector<Vector> packed((1 + inputs) * vectors);
+  LargeVector<Vector> packed((1 + inputs) * vectors);
   for (int i = 0; i < vectors * kLanes; ++i) {
     const size_t output = first + i;
     Vector* to = &packed[i / kLanes];
@@ -206,9 +206,9 @@ class Avx2Convolution {
   }
 
   /// The addresses of the covered pixels of all images, row by row. Those of the border share one.
-  std::vector<const float*> listPixels(const float* images) const {
+  LargeVector<const float*> listPixels(const float* images) const {
     const Border border = sweep_.border(image_);
-    std::vector<const float*> pixels;
+    LargeVector<const float*> pixels;
     pixels.reserve(image_[0] * covered_.rows * covered_.columns);
     for (int64_t image = 0; image < image_[0]; ++image) {
       for (int64_t row = -int64_t{border.top}; row < covered_.rows - border.top; ++row) {
@@ -222,7 +222,7 @@ class Avx2Convolution {
     return pixels;
   }
 
-  void run(const std::vector<const float*>& pixels, float* result) const {
+  void run(const LargeVector<const float*>& pixels, float* result) const {
     const FlushDenormals flush;
     for (int image = 0; image < result_[0]; ++image) {
       for (int64_t row = 0; row < result_[1]; ++row) {

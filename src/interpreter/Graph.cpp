@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
-#include <new>
 #include <set>
 #include <stdexcept>
 #include <utility>
@@ -110,12 +109,6 @@ size_t elementSize(TfLiteType type) {
   return 0;
 }
 
-Buffer allocateBuffer(size_t bytes) {
-  Buffer buffer(static_cast<uint8_t*>(std::aligned_alloc(kAlignment, aligned(bytes))));
-  if (!buffer) throw std::bad_alloc();
-  return buffer;
-}
-
 const Value& Graph::value(int index) const {
   const Value& value = values_.at(index);
   if (!value.known) throw std::runtime_error("it reads a tensor before anything has written it");
@@ -127,30 +120,37 @@ int Graph::addTemporary(TfLiteType type) {
   return static_cast<int>(values_.size()) - 1;
 }
 
-void Graph::addStep(const std::vector<int>& inputs, int output, TfLiteType type, Shape shape,
-                    const Bind& bind) {
-  Value& result = values_.at(output);
-  if (result.known) throw std::runtime_error("it writes a tensor that has its content already");
-  if (result.type != type) throw std::runtime_error("its output is of another type than its input leads to");
-  result.shape = std::move(shape);
-  const size_t bytes = result.bytes();
-  result.known = true;
-
+void Graph::addStep(const std::vector<int>& inputs, std::vector<Result> results, const Bind& bind) {
+  size_t bytes = 0;
+  std::vector<int> outputs;
+  for (Result& result : results) {
+    Value& value = values_.at(result.value);
+    if (value.known) throw std::runtime_error("it writes a tensor that has its content already");
+    if (value.type != result.type)
+      throw std::runtime_error("its output is of another type than its input leads to");
+    value.shape = std::move(result.shape);
+    bytes += value.bytes();
+    outputs.push_back(result.value);
+  }
   const auto all = [&](auto condition) {
     return std::all_of(inputs.begin(), inputs.end(), [&](int input) { return condition(value(input)); });
   };
-  const bool isFromNothing = all([](const Value& input) { return input.bytes() == 0; });
+  const bool isFromNothing = !inputs.empty() && all([](const Value& input) { return input.bytes() == 0; });
   const Bind& step = bytes == 0 ? computeNothing : isFromNothing ? computeFromNothing : bind;
-  if (!all([](const Value& input) { return input.constant != nullptr; })) {
-    steps_.push_back({inputs, output, step});
+  const bool isConstant = all([](const Value& input) { return input.constant != nullptr; });
+  for (const int output : outputs) values_[output].known = true;
+  if (!isConstant) {
+    steps_.push_back({inputs, std::move(outputs), step});
     return;
   }
-  Buffer memory = allocateBuffer(bytes);
-  Operands operands{{}, memory.get()};
+  Operands operands;
   for (const int input : inputs) operands.inputs.push_back(value(input).constant);
+  for (const int output : outputs) {
+    Buffer& memory = folded_[output] = allocateBuffer(values_[output].bytes());
+    values_[output].constant = memory.get();
+    operands.outputs.push_back(memory.get());
+  }
   step(operands)();
-  result.constant = memory.get();
-  folded_[output] = std::move(memory);
 }
 
 Program Graph::compile(const std::map<int, TfLiteCustomAllocation>& buffers,
@@ -158,10 +158,11 @@ Program Graph::compile(const std::map<int, TfLiteCustomAllocation>& buffers,
   std::map<int, Slot> slots;
   std::set<int> read(outputs.begin(), outputs.end());
   for (size_t i = 0; i < steps_.size(); ++i) {
-    const int output = steps_[i].output;
-    const bool bound = buffers.count(output) != 0;
-    if (!bound || isShared(output, buffers))
-      slots[output] = {aligned(values_[output].bytes()), i, bound ? steps_.size() : i, 0};
+    for (const int output : steps_[i].outputs) {
+      const bool bound = buffers.count(output) != 0;
+      if (!bound || isShared(output, buffers))
+        slots[output] = {aligned(values_[output].bytes()), i, bound ? steps_.size() : i, 0};
+    }
     for (const int input : steps_[i].inputs) {
       read.insert(input);
       const auto slot = slots.find(input);
@@ -180,8 +181,9 @@ Program Graph::compile(const std::map<int, TfLiteCustomAllocation>& buffers,
     return slot == slots.end() ? buffers.at(value).data : program.arena.get() + slot->second.offset;
   };
   for (const Step& step : steps_) {
-    Operands operands{{}, address(step.output)};
+    Operands operands;
     for (const int input : step.inputs) operands.inputs.push_back(address(input));
+    for (const int output : step.outputs) operands.outputs.push_back(address(output));
     program.tasks.push_back(step.bind(operands));
   }
   for (const int output : outputs) {

@@ -2,7 +2,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <cstdlib>
 #include <deque>
 #include <functional>
 #include <map>
@@ -10,9 +9,10 @@
 #include <vector>
 
 #include "interpreter/Interpreter.h"
+#include "interpreter/Memory.h"
 
 /// How a network becomes a list of tasks. Operators add steps to a Graph, in the order in which they run.
-/// Steps that read constants only are run at once and leave a constant. `compile` gives the others their
+/// Steps that read constants only are run at once and leave constants. `compile` gives the others their
 /// memory.
 namespace tflite {
 
@@ -22,18 +22,25 @@ using Shape = std::vector<int>;
 size_t elementCount(const Shape& shape);
 size_t elementSize(TfLiteType type);
 
-/// Memory for tensors, aligned and with room behind it for vector instructions that read past the end.
-struct Free {
-  void operator()(void* memory) const { std::free(memory); }
+/// What the integers of a tensor stand for: scale * (integer - zero point), with one of both for the whole
+/// tensor or one for each index along a dimension.
+struct Quantization {
+  std::vector<float> scales;
+  std::vector<int> zeroPoints;  ///< As many.
+  int dimension = 0;
+
+  friend bool operator==(const Quantization& a, const Quantization& b) {
+    return a.scales == b.scales && a.zeroPoints == b.zeroPoints &&
+           (a.scales.size() == 1 || a.dimension == b.dimension);
+  }
 };
-using Buffer = std::unique_ptr<uint8_t, Free>;
-Buffer allocateBuffer(size_t bytes);
 
 struct Value {
   TfLiteType type;
   Shape shape;
   bool known;                      ///< An input, a constant, or written by an earlier step.
   const void* constant = nullptr;  ///< Content that no run changes.
+  std::shared_ptr<const Quantization> quantization = nullptr;  ///< Null for plain numbers.
 
   size_t bytes() const { return elementCount(shape) * elementSize(type); }
 };
@@ -45,12 +52,12 @@ struct Operands {
     return static_cast<const Element*>(inputs[i]);
   }
   template <typename Element>
-  Element* result() const {
-    return static_cast<Element*>(output);
+  Element* result(size_t i = 0) const {
+    return static_cast<Element*>(outputs[i]);
   }
 
   std::vector<const void*> inputs;
-  void* output;
+  std::vector<void*> outputs;
 };
 
 using Task = std::function<void()>;
@@ -74,8 +81,15 @@ class Graph {
   /// A value between two steps of one operator.
   int addTemporary(TfLiteType type);
 
-  /// Computes `output` from `inputs`: the values read while running, not those that `bind` took in already.
-  void addStep(const std::vector<int>& inputs, int output, TfLiteType type, Shape shape, const Bind& bind);
+  /// What a step writes.
+  struct Result {
+    int value;
+    TfLiteType type;
+    Shape shape;
+  };
+
+  /// Computes `results` from `inputs`: the values read while running, not those that `bind` took in already.
+  void addStep(const std::vector<int>& inputs, std::vector<Result> results, const Bind& bind);
 
   /// Binds every step to memory. `buffers` are the caller's, by value; `outputs` must all be among them.
   Program compile(const std::map<int, TfLiteCustomAllocation>& buffers, const std::vector<int>& outputs) &&;
@@ -83,7 +97,7 @@ class Graph {
  private:
   struct Step {
     std::vector<int> inputs;
-    int output;
+    std::vector<int> outputs;
     Bind bind;
   };
 

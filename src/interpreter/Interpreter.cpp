@@ -1,10 +1,11 @@
 #include "interpreter/Interpreter.h"
 
-#include <xnnpack.h>
-
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <exception>
+#include <limits>
+#include <set>
 #include <stdexcept>
 #include <string>
 
@@ -18,14 +19,30 @@ namespace {
 constexpr uint32_t kSchemaVersion = 3;
 constexpr size_t kBufferAlignment = 64;
 
+class StderrReporter : public ErrorReporter {
+  int Report(const char* format, va_list arguments) override {
+    std::fputs("ERROR: ", stderr);
+    const int written = std::vfprintf(stderr, format, arguments);
+    std::fputc('\n', stderr);
+    return written;
+  }
+};
+
+[[gnu::format(printf, 2, 3)]] void tell(ErrorReporter* reporter, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  reporter->Report(format, arguments);
+  va_end(arguments);
+}
+
 /// Runs `action` and turns an exception into a message and a status.
 template <typename Action>
-TfLiteStatus report(Action action) {
+TfLiteStatus report(ErrorReporter* reporter, Action action) {
   try {
     action();
     return kTfLiteOk;
   } catch (const std::exception& error) {
-    std::fprintf(stderr, "ERROR: %s\n", error.what());
+    tell(reporter, "%s", error.what());
     return kTfLiteError;
   }
 }
@@ -56,6 +73,8 @@ TfLiteType runtimeType(file::Type type) {
       return kTfLiteFloat64;
     case file::Type::Complex128:
       return kTfLiteComplex128;
+    default:
+      break;
   }
   throw std::runtime_error("A tensor has the unknown type " + std::to_string(static_cast<int>(type)));
 }
@@ -70,23 +89,67 @@ int codeOf(const file::OperatorCode& code) {
   return std::max(static_cast<int>(code.old_code()), static_cast<int>(code.code()));
 }
 
-std::string nameOf(const file::OperatorCode& code) {
-  if (code.custom_code()) return code.custom_code()->str();
-  const int number = codeOf(code);
-  const bool listed = number >= 0 && number <= static_cast<int>(file::Operator::MAX);
-  return std::string(listed ? file::EnumNameOperator(static_cast<file::Operator>(number)) : "") + " (code " +
-         std::to_string(number) + ")";
+/// A node as the user can find it in a viewer: "node 3, CONV_2D of Int8, Int8, Int32".
+std::string describe(const file::Model& model, size_t index) {
+  const file::Subgraph& graph = *model.subgraphs()->Get(0);
+  const file::Node& node = *graph.nodes()->Get(static_cast<uint32_t>(index));
+  const file::OperatorCode& code = operatorOf(model, node);
+  const std::string name = code.custom_code()
+                               ? code.custom_code()->str()
+                               : file::EnumNameOperator(static_cast<file::Operator>(codeOf(code)));
+  std::string text = "node " + std::to_string(index) + ", " +
+                     (name.empty() ? "operator " + std::to_string(codeOf(code)) : name);
+  const char* separator = " of ";
+  for (const int input : toVector(node.inputs())) {
+    if (input < 0 || static_cast<size_t>(input) >= graph.tensors()->size()) continue;
+    text += separator + std::string(file::EnumNameType(graph.tensors()->Get(input)->type()));
+    separator = ", ";
+  }
+  return text;
+}
+
+/// For the buffers that the caller gives a network.
+void checkSize(size_t bytes) {
+  if (bytes > MemoryLimit::kMost)
+    throw std::runtime_error("The inputs and outputs of the model are too large");
+}
+
+std::shared_ptr<const Quantization> quantizationOf(const file::Tensor& tensor) {
+  const file::Quantization* written = tensor.quantization();
+  if (!written || !written->scale() || written->scale()->size() == 0) return nullptr;
+  Quantization quantization{
+      {written->scale()->begin(), written->scale()->end()}, {}, written->quantized_dimension()};
+  quantization.zeroPoints.resize(quantization.scales.size());
+  if (const auto* zeros = written->zero_point()) {
+    if (zeros->size() > 1 && zeros->size() != quantization.scales.size())
+      throw std::runtime_error("A tensor has not one zero point for each scale");
+    for (size_t i = 0; i < quantization.scales.size() && zeros->size() > 0; ++i) {
+      const int64_t zero = zeros->Get(zeros->size() == 1 ? 0 : static_cast<uint32_t>(i));
+      if (zero < std::numeric_limits<int16_t>::min() || zero > std::numeric_limits<int16_t>::max())
+        throw std::runtime_error("A tensor has an impossible zero point");
+      quantization.zeroPoints[i] = static_cast<int>(zero);
+    }
+  }
+  for (const float scale : quantization.scales)
+    if (!std::isnormal(scale) || scale < 0) throw std::runtime_error("A tensor has an impossible scale");
+  return std::make_shared<const Quantization>(std::move(quantization));
 }
 
 }  // namespace
 
-std::unique_ptr<FlatBufferModel> FlatBufferModel::BuildFromBuffer(const char* bytes, size_t size) {
+ErrorReporter* DefaultErrorReporter() {
+  static StderrReporter reporter;
+  return &reporter;
+}
+
+std::unique_ptr<FlatBufferModel> FlatBufferModel::BuildFromBuffer(const char* bytes, size_t size,
+                                                                  ErrorReporter* reporter) {
   flatbuffers::Verifier verifier(reinterpret_cast<const uint8_t*>(bytes), size);
   if (!file::VerifyModelBuffer(verifier)) {
-    std::fprintf(stderr, "ERROR: The bytes are no intact .tflite model\n");
+    tell(reporter, "The bytes are no intact .tflite model");
     return nullptr;
   }
-  return std::unique_ptr<FlatBufferModel>(new FlatBufferModel(*file::GetModel(bytes)));
+  return std::unique_ptr<FlatBufferModel>(new FlatBufferModel(*file::GetModel(bytes), reporter));
 }
 
 void Interpreter::Tensor::reshape(const std::vector<int>& newShape) {
@@ -96,7 +159,7 @@ void Interpreter::Tensor::reshape(const std::vector<int>& newShape) {
 }
 
 Interpreter::Interpreter(const FlatBufferModel& model, const ops::builtin::BuiltinOpResolver& resolver)
-    : model_(model), resolver_(resolver) {
+    : model_(model), resolver_(resolver), memory_(std::make_unique<MemoryLimit>()) {
   const file::Model& file = model.file();
   if (file.version() != kSchemaVersion)
     throw std::runtime_error("The model has the format version " + std::to_string(file.version()) +
@@ -113,12 +176,18 @@ Interpreter::Interpreter(const FlatBufferModel& model, const ops::builtin::Built
     for (const int index : *indices) at(index);
   for (const int input : inputs_) tensors_[input].constant = nullptr;
 
-  if (!graph.nodes()) return;
-  for (const file::Node* node : *graph.nodes()) {
-    const file::OperatorCode& code = operatorOf(file, *node);
-    if (!resolver.Find(codeOf(code)))
-      throw std::runtime_error("The model needs the unknown operator " + nameOf(code));
+  std::set<int> borders(inputs_.begin(), inputs_.end());
+  borders.insert(outputs_.begin(), outputs_.end());
+  size_t bytes = 0;
+  for (const int border : borders) checkSize(bytes += tensors_[border].view.bytes);
+
+  std::set<int> missing;
+  std::string nodes;
+  for (size_t i = 0; graph.nodes() && i < graph.nodes()->size(); ++i) {
+    const int code = codeOf(operatorOf(file, *graph.nodes()->Get(static_cast<uint32_t>(i))));
+    if (!resolver.Find(code) && missing.insert(code).second) nodes += "; " + describe(file, i);
   }
+  if (!missing.empty()) throw std::runtime_error("The model needs operators that are not supported" + nodes);
 }
 
 Interpreter::~Interpreter() = default;
@@ -128,6 +197,7 @@ void Interpreter::read(const file::Tensor& record, Tensor& tensor) const {
   tensor.view.name = record.name() ? record.name()->c_str() : "";
   tensor.view.allocation_type = kTfLiteArenaRw;
   tensor.reshape(toVector(record.shape()));
+  tensor.quantization = quantizationOf(record);
 
   const auto* buffers = model_.file().buffers();
   if (!buffers || record.buffer() >= buffers->size()) throw std::runtime_error("A tensor has no buffer");
@@ -153,7 +223,7 @@ TfLiteTensor* Interpreter::tensor(int index) {
 
 TfLiteStatus Interpreter::SetCustomAllocationForTensor(int index, const TfLiteCustomAllocation& allocation,
                                                        int64_t) {
-  return report([&] {
+  return report(model_.error_reporter(), [&] {
     Tensor& tensor = at(index);
     if (!allocation.data || reinterpret_cast<uintptr_t>(allocation.data) % kBufferAlignment != 0)
       throw std::runtime_error(std::string("The buffer for ") + tensor.view.name +
@@ -167,10 +237,11 @@ TfLiteStatus Interpreter::SetCustomAllocationForTensor(int index, const TfLiteCu
 }
 
 TfLiteStatus Interpreter::ResizeInputTensor(int index, const std::vector<int>& dims) {
-  return report([&] {
+  return report(model_.error_reporter(), [&] {
     Tensor& tensor = at(index);
     if (tensor.constant)
       throw std::runtime_error(std::string("The constant ") + tensor.view.name + " has one shape");
+    checkSize(elementCount(dims) * elementSize(tensor.view.type));
     tensor.reshape(dims);
     program_.reset();
   });
@@ -178,7 +249,8 @@ TfLiteStatus Interpreter::ResizeInputTensor(int index, const std::vector<int>& d
 
 TfLiteStatus Interpreter::AllocateTensors() {
   program_.reset();
-  return report([&] {
+  return report(model_.error_reporter(), [&] {
+    const MemoryLimit::Scope scope(*memory_);
     Graph graph = prepare();
     std::map<int, TfLiteCustomAllocation> buffers;
     for (size_t i = 0; i < tensors_.size(); ++i) {
@@ -201,20 +273,31 @@ TfLiteStatus Interpreter::AllocateTensors() {
 Graph Interpreter::prepare() const {
   std::deque<Value> values;
   for (const Tensor& tensor : tensors_)
-    values.push_back({tensor.view.type, tensor.shape, tensor.constant != nullptr, tensor.constant});
+    values.push_back(
+        {tensor.view.type, tensor.shape, tensor.constant != nullptr, tensor.constant, tensor.quantization});
   for (const int input : inputs_) values[input].known = true;
 
+  // The file has no content for an empty constant.
+  static constexpr std::max_align_t kNothing{};
+  const auto* nodes = model_.file().subgraphs()->Get(0)->nodes();
+  std::vector<bool> written(values.size());
+  for (size_t i = 0; nodes && i < nodes->size(); ++i)
+    for (const int output : toVector(nodes->Get(static_cast<uint32_t>(i))->outputs()))
+      if (output >= 0 && static_cast<size_t>(output) < values.size()) written[output] = true;
+  for (size_t i = 0; i < values.size(); ++i)
+    if (!values[i].known && !written[i] && values[i].bytes() == 0) {
+      values[i].known = true;
+      values[i].constant = &kNothing;
+    }
+
   Graph graph(std::move(values));
-  const file::Model& file = model_.file();
-  if (const auto* nodes = file.subgraphs()->Get(0)->nodes()) {
-    for (const file::Node* record : *nodes) {
-      const file::OperatorCode& code = operatorOf(file, *record);
-      try {
-        Node node(graph, *record);
-        resolver_.Find(codeOf(code))(node);
-      } catch (const std::exception& error) {
-        throw std::runtime_error("Cannot prepare the operator " + nameOf(code) + ": " + error.what());
-      }
+  for (size_t i = 0; nodes && i < nodes->size(); ++i) {
+    const file::Node& record = *nodes->Get(static_cast<uint32_t>(i));
+    try {
+      Node node(graph, record);
+      (*resolver_.Find(codeOf(operatorOf(model_.file(), record))))(node);
+    } catch (const std::exception& error) {
+      throw std::runtime_error("Cannot prepare " + describe(model_.file(), i) + ": " + error.what());
     }
   }
   for (const int output : outputs_)
@@ -224,7 +307,7 @@ Graph Interpreter::prepare() const {
 }
 
 TfLiteStatus Interpreter::Invoke() {
-  return report([&] {
+  return report(model_.error_reporter(), [&] {
     if (!program_) throw std::runtime_error("Tensors must be allocated before a run");
     for (const Task& task : program_->tasks) task();
   });
@@ -232,8 +315,8 @@ TfLiteStatus Interpreter::Invoke() {
 
 TfLiteStatus InterpreterBuilder::operator()(std::unique_ptr<Interpreter>* interpreter) {
   interpreter->reset();
-  return report([&] {
-    check(xnn_initialize(nullptr));
+  return report(model_.error_reporter(), [&] {
+    initializeXnnpack();
     interpreter->reset(new Interpreter(model_, resolver_));
   });
 }

@@ -1,15 +1,17 @@
 #pragma once
 
+#include <cstdarg>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <unordered_map>
 #include <vector>
 
-/// Runs networks in the .tflite format on XNNPACK, in 32-bit floats.
+/// Runs networks in the .tflite format on XNNPACK.
 ///
 /// The names and the behaviour are those of the TensorFlow Lite library, as far as this system uses it. What
-/// goes wrong is written to the standard error stream, and the call returns a status or a null pointer.
+/// goes wrong is told to the model's error reporter, and the call returns a status or a null pointer.
 
 enum TfLiteStatus { kTfLiteOk = 0, kTfLiteError = 1 };
 
@@ -60,22 +62,38 @@ struct Model;
 struct Tensor;
 }  // namespace file
 class Graph;
+class MemoryLimit;
 class Node;
 struct Program;
+struct Quantization;
+
+/// Takes the messages about a model that cannot be used, in printf's form.
+class ErrorReporter {
+ public:
+  virtual ~ErrorReporter() = default;
+  virtual int Report(const char* format, va_list arguments) = 0;
+};
+
+/// Writes to the standard error stream.
+ErrorReporter* DefaultErrorReporter();
 
 /// A verified model file.
 class FlatBufferModel {
  public:
   /// Null when the bytes are no intact .tflite file. They are not copied: they must outlive the model and, as
-  /// vector instructions read past the end, be followed by 16 readable ones.
-  static std::unique_ptr<FlatBufferModel> BuildFromBuffer(const char* bytes, size_t size);
+  /// vector instructions read past the end, be followed by 16 readable ones. So must the reporter, which also
+  /// serves the model's interpreters.
+  static std::unique_ptr<FlatBufferModel> BuildFromBuffer(const char* bytes, size_t size,
+                                                          ErrorReporter* reporter = DefaultErrorReporter());
 
   const file::Model& file() const { return file_; }
+  ErrorReporter* error_reporter() const { return reporter_; }
 
  private:
-  explicit FlatBufferModel(const file::Model& file) : file_(file) {}
+  FlatBufferModel(const file::Model& file, ErrorReporter* reporter) : file_(file), reporter_(reporter) {}
 
   const file::Model& file_;
+  ErrorReporter* reporter_;
 };
 
 namespace ops::builtin {
@@ -83,12 +101,12 @@ namespace ops::builtin {
 /// The operators that the interpreter can run. One serves the whole process and all its threads.
 class BuiltinOpResolver {
  public:
-  using Prepare = void (*)(Node&);
+  using Prepare = std::function<void(Node&)>;
 
   BuiltinOpResolver();
 
   /// What prepares nodes of the operator with that code; null when there is none.
-  Prepare Find(int code) const;
+  const Prepare* Find(int code) const;
 
  private:
   std::unordered_map<int, Prepare> operators_;
@@ -134,6 +152,7 @@ class Interpreter {
     std::vector<int> shape;
     TfLiteCustomAllocation buffer{};  ///< The caller's.
     const void* constant = nullptr;   ///< Its content in the model file.
+    std::shared_ptr<const Quantization> quantization;
   };
 
   Interpreter(const FlatBufferModel& model, const ops::builtin::BuiltinOpResolver& resolver);
@@ -147,7 +166,8 @@ class Interpreter {
   std::vector<Tensor> tensors_;
   std::vector<int> inputs_;
   std::vector<int> outputs_;
-  std::unique_ptr<Program> program_;  ///< Null until tensors are allocated.
+  std::unique_ptr<MemoryLimit> memory_;  ///< Outlives what the program allocated.
+  std::unique_ptr<Program> program_;     ///< Null until tensors are allocated.
 };
 
 class InterpreterBuilder {

@@ -32,8 +32,17 @@ int ModelWriter::addConstant(const std::vector<int>& shape, file::Type type, std
   return index;
 }
 
-void ModelWriter::addNode(file::Operator code, const std::vector<int>& inputs, int output,
-                          file::OptionsUnion options) {
+void ModelWriter::quantize(int tensor, const std::vector<float>& scales,
+                           const std::vector<int64_t>& zeroPoints, int dimension) {
+  auto quantization = std::make_unique<file::QuantizationT>();
+  quantization->scale = scales;
+  quantization->zero_point = zeroPoints;
+  quantization->quantized_dimension = dimension;
+  model_.subgraphs[0]->tensors[tensor]->quantization = std::move(quantization);
+}
+
+void ModelWriter::addNode(file::Operator code, const std::vector<int>& inputs,
+                          const std::vector<int>& outputs, file::OptionsUnion options) {
   auto& codes = model_.operator_codes;
   const auto known =
       std::find_if(codes.begin(), codes.end(), [&](const auto& entry) { return entry->code == code; });
@@ -46,7 +55,7 @@ void ModelWriter::addNode(file::Operator code, const std::vector<int>& inputs, i
   auto node = std::make_unique<file::NodeT>();
   node->opcode_index = index;
   node->inputs = inputs;
-  node->outputs = {output};
+  node->outputs = outputs;
   node->options = std::move(options);
   model_.subgraphs[0]->nodes.push_back(std::move(node));
 }

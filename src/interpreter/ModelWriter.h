@@ -18,6 +18,10 @@ class ModelWriter {
   int addTensor(const std::string& name, const std::vector<int>& shape, file::Type type = file::Type::Float32,
                 const std::vector<int>& signature = {});
 
+  /// One scale and zero point for the tensor, or one for each index along a dimension.
+  void quantize(int tensor, const std::vector<float>& scales, const std::vector<int64_t>& zeroPoints,
+                int dimension = 0);
+
   void rename(int tensor, const std::string& name) { model_.subgraphs[0]->tensors[tensor]->name = name; }
 
   template <typename Element>
@@ -28,25 +32,29 @@ class ModelWriter {
   int addConstant(const std::vector<int>& shape, const std::vector<float>& content) {
     return addConstant(shape, content, file::Type::Float32);
   }
+  int addConstant(const std::vector<int>& shape, file::Type type, std::vector<uint8_t> bytes);
   /// A list of integers, such as a shape or axes.
   int addConstant(const std::vector<int>& content) {
     return addConstant({static_cast<int>(content.size())}, content, file::Type::Int32);
   }
 
-  void addNode(file::Operator code, const std::vector<int>& inputs, int output,
+  void addNode(file::Operator code, const std::vector<int>& inputs, const std::vector<int>& outputs,
                file::OptionsUnion options = {});
   template <typename Options>
-  void addNode(file::Operator code, const std::vector<int>& inputs, int output, Options options) {
+  void addNode(file::Operator code, const std::vector<int>& inputs, const std::vector<int>& outputs,
+               Options options) {
     file::OptionsUnion any;
     any.Set(std::move(options));
-    addNode(code, inputs, output, std::move(any));
+    addNode(code, inputs, outputs, std::move(any));
+  }
+  template <typename... Options>
+  void addNode(file::Operator code, const std::vector<int>& inputs, int output, Options... options) {
+    addNode(code, inputs, std::vector<int>{output}, std::move(options)...);
   }
 
   std::vector<uint8_t> write(const std::vector<int>& inputs, const std::vector<int>& outputs);
 
  private:
-  int addConstant(const std::vector<int>& shape, file::Type type, std::vector<uint8_t> bytes);
-
   file::ModelT model_;
 };
 

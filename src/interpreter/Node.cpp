@@ -1,23 +1,31 @@
 #include "interpreter/Node.h"
 
+#include <algorithm>
 #include <limits>
 
 namespace tflite {
 
 Node::Node(Graph& graph, const file::Node& record)
-    : graph_(graph), record_(record), inputs_(toVector(record.inputs())) {
+    : graph_(graph),
+      record_(record),
+      inputs_(toVector(record.inputs())),
+      outputs_(toVector(record.outputs())) {
   const int tensors = static_cast<int>(graph.values().size());
   for (const int input : inputs_)
     if (input >= tensors) throw std::runtime_error("it reads a tensor that does not exist");
-
-  if (!record.outputs() || record.outputs()->size() != 1) throw std::runtime_error("it must have one output");
-  output_ = record.outputs()->Get(0);
-  if (output_ < 0 || output_ >= tensors) throw std::runtime_error("it writes a tensor that does not exist");
+  for (const int output : outputs_)
+    if (output < 0 || output >= tensors) throw std::runtime_error("it writes a tensor that does not exist");
+  if (outputs_.empty()) throw std::runtime_error("it has no output");
 }
 
 const Value& Node::input(size_t i) const {
   if (!has(i)) throw std::runtime_error("its operand " + std::to_string(i) + " is missing");
   return graph_.value(inputs_[i]);
+}
+
+const Value& Node::output(size_t i) const {
+  if (i >= outputs_.size()) throw std::runtime_error("its output " + std::to_string(i) + " is missing");
+  return graph_.values()[outputs_[i]];
 }
 
 const Shape& Node::floats(size_t i) const {
@@ -45,19 +53,27 @@ const float* Node::constantFloats(size_t i, size_t count) const {
 }
 
 std::vector<int> Node::constantInts(size_t i) const {
-  if (!has(i)) throw std::runtime_error("its operand " + std::to_string(i) + " is missing");
-  const Value& value = graph_.values()[inputs_[i]];
-  const bool empty = value.bytes() == 0;  // the file has no content for an empty list
-  if (value.type != kTfLiteInt32 || !(value.constant || empty))
-    throw std::runtime_error("its operand " + std::to_string(i) + " must be a constant of 32-bit integers");
-  const int* data = static_cast<const int*>(value.constant);
-  return {data, data + elementCount(value.shape)};
+  const Value& value = input(i);
+  const size_t count = elementCount(value.shape);
+  if (value.constant && value.type == kTfLiteInt32) {
+    const auto* numbers = static_cast<const int32_t*>(value.constant);
+    return {numbers, numbers + count};
+  }
+  if (value.constant && value.type == kTfLiteInt64) {
+    const auto* numbers = static_cast<const int64_t*>(value.constant);
+    std::vector<int> narrowed;
+    for (size_t k = 0; k < count; ++k)
+      narrowed.push_back(static_cast<int>(
+          std::clamp<int64_t>(numbers[k], std::numeric_limits<int>::min(), std::numeric_limits<int>::max())));
+    return narrowed;
+  }
+  throw std::runtime_error("its operand " + std::to_string(i) + " must be a constant of integers");
 }
 
 void Node::compute(const std::vector<size_t>& inputs, TfLiteType type, Shape shape, const Bind& bind) {
   std::vector<int> indices;
   for (const size_t i : inputs) indices.push_back(inputs_.at(i));
-  graph_.addStep(indices, output_, type, std::move(shape), bind);
+  graph_.addStep(indices, {{outputs_[0], type, std::move(shape)}}, bind);
 }
 
 std::vector<int> toVector(const flatbuffers::Vector<int32_t>* numbers) {
@@ -71,6 +87,11 @@ size_t dimensionOf(int axis, const Shape& shape) {
   return dimension;
 }
 
+int dimension(int64_t size) {
+  if (size > std::numeric_limits<int>::max()) throw std::runtime_error("a tensor is too large");
+  return static_cast<int>(size);
+}
+
 Limits limits(file::Activation activation) {
   constexpr float infinity = std::numeric_limits<float>::infinity();
   switch (activation) {
@@ -82,8 +103,12 @@ Limits limits(file::Activation activation) {
       return {-1, 1};
     case file::Activation::Relu6:
       return {0, 6};
+    case file::Activation::Tanh:
+    case file::Activation::SignBit:
+      break;
   }
-  throw std::runtime_error("its activation " + std::to_string(static_cast<int>(activation)) + " is unknown");
+  throw std::runtime_error("it does not support its activation " +
+                           std::to_string(static_cast<int>(activation)));
 }
 
 }  // namespace tflite

@@ -1,27 +1,35 @@
 #pragma once
 
-/// One function for each operator of the format, which prepares a node of it. They are grouped by what they
-/// need: windows over an image, element by element, or only a new order of elements.
+/// One function for each operator of the format, which prepares a node of it. BuiltinOpResolver.cpp says
+/// which function serves which operator.
 namespace tflite {
 
 class Node;
 
-// Windows.cpp
+// Products.cpp
 void prepareConv2D(Node& node);
 void prepareDepthwiseConv2D(Node& node);
 void prepareFullyConnected(Node& node);
+
+// Pooling.cpp
 void prepareAveragePool2D(Node& node);
 void prepareMaxPool2D(Node& node);
+
+// Reductions.cpp
 void prepareMean(Node& node);
+
+// Resizing.cpp
 void prepareResizeBilinear(Node& node);
 
-// Elementwise.cpp
+// Combining.cpp
 void prepareAdd(Node& node);
 void prepareSub(Node& node);
 void prepareMul(Node& node);
 void prepareDiv(Node& node);
 void prepareMaximum(Node& node);
 void prepareMinimum(Node& node);
+
+// Elementwise.cpp
 void prepareRelu(Node& node);
 void prepareRelu6(Node& node);
 void preparePrelu(Node& node);
@@ -29,8 +37,13 @@ void prepareLogistic(Node& node);
 void prepareTanh(Node& node);
 void prepareHardSwish(Node& node);
 void prepareSoftmax(Node& node);
+
+// Conversions.cpp
 void prepareCast(Node& node);
+
+// Quantized.cpp
 void prepareDequantize(Node& node);
+void prepareQuantize(Node& node);
 
 // Arrangement.cpp
 void prepareReshape(Node& node);

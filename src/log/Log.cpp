@@ -1,12 +1,12 @@
 #include "log/Log.h"
 
-#include <spdlog/logger.h>
-
 #include <cstdio>
 #include <cstdlib>
 #include <mutex>
 
+#include "log/Background.h"
 #include "log/Setup.h"
+#include "log/Writer.h"
 
 namespace zorvalith::log {
 namespace {
@@ -38,7 +38,7 @@ void Logger::init() {
   if (state_ != State::uninitialised) return;
   try {
     const auto sinks = open_sinks(name_, settings_);
-    backend_ = std::make_shared<spdlog::logger>(name_, sinks.begin(), sinks.end());
+    backend_ = std::make_shared<Backend>(name_, sinks.begin(), sinks.end());
     backend_->set_level(to_spdlog_level(settings_.level));
     backend_->flush_on(spdlog::level::trace);
     if (!pending_pattern_.empty()) backend_->set_pattern(pending_pattern_);
@@ -65,7 +65,7 @@ void Logger::write(Level level, const Place* place, fmt::string_view format, fmt
 }
 
 void Logger::flush() {
-  if (state_ == State::initialised) backend_->flush();
+  if (state_ == State::initialised && finish_writing()) backend_->flush();
 }
 
 void Logger::set_flush_level(Level level) {
@@ -130,6 +130,15 @@ void for_each_logger(const std::function<void(Logger&)>& function) {
   }
 }
 
-void flush_all() { for_each_logger(&Logger::flush); }
+void flush_all() {
+  if (finish_writing()) for_each_logger(&Logger::flush);
+}
+
+void write_in_background() { Writer::Start(); }
+
+bool finish_writing() {
+  Writer* writer = Writer::Get();
+  return !writer || writer->drain(std::chrono::seconds(1));
+}
 
 }  // namespace zorvalith::log

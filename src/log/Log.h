@@ -97,7 +97,7 @@ class Logger {
 
   bool should_log(Level level) const { return level != Level::off && level >= settings_.level; }
 
-  /// Writes one finished line. It has left the process when the call returns.
+  /// Writes one finished line: before it returns, or soon after when `write_in_background` was called.
   void log(Level level, std::string_view text);
 
   template <typename... Args>

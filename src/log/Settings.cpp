@@ -27,10 +27,7 @@ Level level_from_name(std::string_view name) {
 }
 
 void read_config_settings(Settings& settings) {
-  std::ifstream file = vesk::ResourceManager::OpenConfigFile();
-  vesk::Value config;
-  if (file) vesk::ReadJson(file, config);
-
+  const vesk::Value config = vesk::ReadJsonFile(vesk::ResourceManager::OpenConfigFile());
   if (const auto level = config.getOptional<std::string>("log_level"))
     settings.level = level_from_name(*level);
   settings.log_days = std::min(config.getOr<uint64_t>("log_days", 0), kMostLogDays);

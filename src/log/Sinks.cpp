@@ -1,10 +1,13 @@
+#include <fnmatch.h>
+#include <poll.h>
 #include <spdlog/sinks/daily_file_sink.h>
 #include <spdlog/sinks/rotating_file_sink.h>
 #include <spdlog/sinks/stdout_color_sinks.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
-#include <cstring>
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -54,15 +57,12 @@ std::string user_log_directory() {
 /// Removes the dated files of a daily log beyond the newest ones. The sink itself forgets those from before a
 /// day without lines.
 void remove_old_days(const std::filesystem::path& path, size_t kept) {
-  const std::string prefix = path.stem().string() + "_";
-  const size_t length = prefix.size() + std::strlen("2026-12-31") + path.extension().string().size();
+  const std::string dated =
+      path.stem().string() + "_[0-9][0-9][0-9][0-9]-[0-9][0-9]-[0-9][0-9]" + path.extension().string();
   std::vector<std::filesystem::path> days;
   std::error_code ignored;
   for (const auto& file : std::filesystem::directory_iterator(path.parent_path(), ignored)) {
-    const std::string name = file.path().filename();
-    if (name.size() == length && name.compare(0, prefix.size(), prefix) == 0 &&
-        file.path().extension() == path.extension())
-      days.push_back(file.path());
+    if (::fnmatch(dated.c_str(), file.path().filename().c_str(), 0) == 0) days.push_back(file.path());
   }
   std::sort(days.rbegin(), days.rend());
   for (size_t i = kept; i < days.size(); ++i) std::filesystem::remove(days[i], ignored);
@@ -89,8 +89,28 @@ spdlog::sink_ptr create_file_sink(const std::string& file_name, const Settings& 
   return sink;
 }
 
+/// The standard output. Somebody may hold it without ever reading: a line that isn't taken within a second is
+/// left out, and so are the next ones until there is room again, since the log file must go on.
+class ConsoleSink final : public spdlog::sinks::stdout_color_sink_mt {
+ public:
+  void log(const spdlog::details::log_msg& line) override {
+    pollfd output{STDOUT_FILENO, POLLOUT, 0};
+    if (::poll(&output, 1, missing_ > 0 ? 0 : 1000) == 0) {
+      ++missing_;
+      return;
+    }
+    if (const uint64_t missing = missing_.exchange(0))
+      ansicolor_stdout_sink::log({line.logger_name, spdlog::level::warn,
+                                  fmt::format("{} lines are missing here: nobody read them", missing)});
+    ansicolor_stdout_sink::log(line);
+  }
+
+ private:
+  std::atomic<uint64_t> missing_ = 0;
+};
+
 spdlog::sink_ptr create_console_sink(const std::string& pattern) {
-  auto sink = std::make_shared<spdlog::sinks::stdout_color_sink_mt>();
+  auto sink = std::make_shared<ConsoleSink>();
   sink->set_pattern(pattern);
   return sink;
 }

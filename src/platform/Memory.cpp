@@ -2,13 +2,25 @@
 
 #include <sys/mman.h>
 
-#include <algorithm>
 #include <fstream>
 #include <limits>
 #include <new>
 #include <string>
 
 namespace vesk::platform {
+namespace {
+
+class Pages final : public std::pmr::memory_resource {
+  void* do_allocate(size_t size, size_t /*alignment*/) override {
+    void* const pages = ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (pages == MAP_FAILED) throw std::bad_alloc();
+    return pages;
+  }
+  void do_deallocate(void* pages, size_t size, size_t /*alignment*/) override { ::munmap(pages, size); }
+  bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
+};
+
+}  // namespace
 
 uint64_t AvailableMemory() {
   std::ifstream file("/proc/meminfo");
@@ -19,12 +31,9 @@ uint64_t AvailableMemory() {
   return std::numeric_limits<uint64_t>::max();  // unknown: nothing to hold anybody to
 }
 
-std::shared_ptr<uint8_t> AllocatePages(uint64_t size) {
-  size = std::max<uint64_t>(size, 1);
-  void* pages =
-      ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  if (pages == MAP_FAILED) throw std::bad_alloc();
-  return {static_cast<uint8_t*>(pages), [size](uint8_t* start) { ::munmap(start, size); }};
+std::pmr::memory_resource& SystemPages() {
+  static auto& pages = *new Pages;  // threads may give memory back while the process ends
+  return pages;
 }
 
 }  // namespace vesk::platform

@@ -1,15 +1,15 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
+#include <memory_resource>
 
 namespace vesk::platform {
 
 /// The bytes that programs can still take without making the machine swap.
 uint64_t AvailableMemory();
 
-/// Zeros that take memory only where they are written, and go back to the system with the last pointer.
-/// Throws std::bad_alloc.
-std::shared_ptr<uint8_t> AllocatePages(uint64_t size);
+/// Gives memory straight from the system and back to it. For large blocks that would otherwise stay in the
+/// heap of an application after a rare need.
+std::pmr::memory_resource& SystemPages();
 
 }  // namespace vesk::platform

@@ -33,6 +33,8 @@ const std::string& ModuleFilePath() {
   return path;
 }
 
+void KeepModuleLoaded() { ::dlopen(ModuleFilePath().c_str(), RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE); }
+
 std::string ProcessImagePath() {
   std::error_code error;
   const auto path = std::filesystem::read_symlink("/proc/self/exe", error);

@@ -9,6 +9,9 @@ namespace vesk::platform {
 /// unknown.
 const std::string& ModuleFilePath();
 
+/// Keeps the library that holds this code from being unloaded, for threads that nobody can wait for.
+void KeepModuleLoaded();
+
 /// The file of the running program. Empty, with a message on the standard error stream, when unknown.
 std::string ProcessImagePath();
 

@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <fstream>
 #include <thread>
 
 namespace vesk::platform {
@@ -22,7 +23,14 @@ std::chrono::nanoseconds read(clockid_t clock) {
 
 }  // namespace
 
-bool SetNiceness(int niceness) { return ::setpriority(PRIO_PROCESS, 0, niceness) == 0; }
+int ProcessId() { return ::getpid(); }
+
+bool SetNiceness(int niceness) {
+  if (::setpriority(PRIO_PROCESS, 0, niceness) != 0) return false;
+  // The kernel may share out the processors among sessions first, and a session has a niceness of its own.
+  if (::getsid(0) == ::getpid()) std::ofstream("/proc/self/autogroup") << niceness;
+  return true;
+}
 
 bool SetAffinity(int32_t mask) {
   cpu_set_t processors;

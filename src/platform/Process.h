@@ -9,8 +9,14 @@
 /// This process among the others, and programs that it starts.
 namespace vesk::platform {
 
-/// Threads inherit both of these from the one that starts them, so set them before there are others. False,
-/// with the reason in `errno`, when the system refuses. From -20, which gets the processor first, to 19.
+/// Another one in each fork.
+int ProcessId();
+
+// Threads inherit both of these from the one that starts them, so set them before there are others. False,
+// with the reason in `errno`, when the system refuses.
+
+/// From -20, which gets the processor first, to 19. Among the programs of other sessions, too, when this
+/// process leads its session.
 bool SetNiceness(int niceness);
 /// One bit for each processor; -1 stands for all.
 bool SetAffinity(int32_t mask);

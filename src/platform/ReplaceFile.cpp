@@ -1,6 +1,7 @@
 #include "platform/ReplaceFile.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -10,6 +11,8 @@
 #include <string>
 
 #include "platform/FileDescriptor.h"
+#include "platform/FileFinder.h"
+#include "platform/TemporaryFile.h"
 
 namespace vesk::platform {
 
@@ -42,9 +45,9 @@ void ReplaceFile(const std::filesystem::path& path, std::string_view content) {
   struct stat status {};
   if (old && ::fstat(old.get(), &status) != 0) throw cannotOpen;
 
-  std::string temporary = target.string() + ".XXXXXX";
+  std::string temporary = target.parent_path() / ".tmp-XXXXXX";
   const FileDescriptor file(::mkostemp(temporary.data(), O_CLOEXEC));
-  if (!file) throw cannotOpen;
+  if (!file || ::flock(file.get(), LOCK_EX) != 0) throw cannotOpen;
 
   // Only root may give a file away; for others the owner already fits or can't be kept.
   [[maybe_unused]] const int owned = old ? ::fchown(file.get(), status.st_uid, status.st_gid) : 0;
@@ -58,6 +61,12 @@ void ReplaceFile(const std::filesystem::path& path, std::string_view content) {
   }
   const FileDescriptor directory(::open(target.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (directory) ::fsync(directory.get());  // makes the new name last, too
+}
+
+void RemoveUnfinishedFiles(const std::filesystem::path& folder) {
+  FileFinder finder;
+  finder.Open(folder / ".tmp-??????");
+  for (std::string name; finder.Next(name);) RemoveStaleFile(folder / name);
 }
 
 }  // namespace vesk::platform

@@ -10,4 +10,7 @@ namespace vesk::platform {
 /// or "failed to update: " with the path; the old content then stands.
 void ReplaceFile(const std::filesystem::path& path, std::string_view content);
 
+/// Removes what calls that were cut short have left in a folder.
+void RemoveUnfinishedFiles(const std::filesystem::path& folder);
+
 }  // namespace vesk::platform

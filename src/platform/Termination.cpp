@@ -14,8 +14,8 @@ namespace {
 
 // What the signal handler uses. A byte in the pipe is the request; it is never taken out.
 std::array<int, 2> request{-1, -1};
-std::array<struct sigaction, 2> previous;
-constexpr std::array kSignals{SIGINT, SIGTERM};
+std::array<struct sigaction, 3> previous;
+constexpr std::array kSignals{SIGINT, SIGTERM, SIGHUP};
 
 void remember(int) {
   const int error = errno;
@@ -32,6 +32,7 @@ TerminationRequest::TerminationRequest() {
   action.sa_handler = remember;
   action.sa_flags = static_cast<int>(SA_RESETHAND | SA_RESTART);
   for (size_t i = 0; i < kSignals.size(); ++i) ::sigaction(kSignals[i], &action, &previous[i]);
+  if (previous.back().sa_handler == SIG_IGN) ::sigaction(SIGHUP, &previous.back(), nullptr);  // by "nohup"
 }
 
 TerminationRequest::~TerminationRequest() {
@@ -42,6 +43,15 @@ TerminationRequest::~TerminationRequest() {
 bool TerminationRequest::wait(std::chrono::milliseconds timeout) const {
   pollfd reader{request[0], POLLIN, 0};
   return ::poll(&reader, 1, static_cast<int>(timeout.count())) > 0;
+}
+
+void TerminationRequest::waitForLine() const {
+  pollfd sources[] = {{request[0], POLLIN, 0}, {STDIN_FILENO, POLLIN, 0}};
+  for (char letter = 0; letter != '\n';) {
+    const int ready = ::poll(sources, 2, -1);
+    if (ready < 0 && errno == EINTR) continue;
+    if (sources[0].revents != 0 || ::read(STDIN_FILENO, &letter, 1) <= 0) return;
+  }
 }
 
 }  // namespace vesk::platform

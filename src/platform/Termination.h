@@ -4,7 +4,8 @@
 
 namespace vesk::platform {
 
-/// Hears the request to end this process, SIGINT or SIGTERM, while it exists. A process has one at a time.
+/// Hears the request to end this process while it exists: SIGINT, SIGTERM, or SIGHUP when the terminal is
+/// closed. A process has one at a time.
 ///
 /// The request is only remembered, so whoever made the object decides when to obey. A second signal of the
 /// same kind ends the process at once.
@@ -17,6 +18,8 @@ class TerminationRequest {
 
   /// Waits up to the timeout; true once the request has come, and from then on.
   bool wait(std::chrono::milliseconds timeout) const;
+  /// Waits until a line comes from the standard input, that ends, or the request has come.
+  void waitForLine() const;
 };
 
 }  // namespace vesk::platform

@@ -1,6 +1,5 @@
 #include "recording/FrameRecorder.h"
 
-#include <iostream>
 #include <utility>
 
 #include "log/Log.h"
@@ -48,7 +47,7 @@ FrameRecorder::Outcome FrameRecorder::finish() {
   while (!queue_.empty()) {
     const uint64_t taken = taken_;
     if (changed_.wait_for(lock, kPatience, [&] { return taken_ != taken || queue_.empty(); })) continue;
-    std::cerr << "Queue still had " << queue_.size() << " frames" << std::endl;
+    VESK_LOG_ERROR(console, "Queue still had {} frames", queue_.size());
     note("The disk was too slow for the last " + std::to_string(queue_.size()) + " frames");
     queue_.clear();
     queued_bytes_ = 0;

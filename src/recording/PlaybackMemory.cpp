@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <memory_resource>
 #include <stdexcept>
 
 #include "platform/Memory.h"
@@ -12,7 +13,7 @@ namespace {
 std::atomic<uint64_t> promised = 0;
 
 /// The bytes of all frames. Throws when that is too much.
-uint64_t check(uint64_t frames, uint64_t rows, uint64_t columns) {
+size_t check(uint64_t frames, uint64_t rows, uint64_t columns) {
   constexpr uint64_t kLongestSide = 65535;       // as in a JPEG picture
   constexpr uint64_t kBytesBesidePixels = 1024;  // of a frame; tiny images take little else
   if (rows == 0 || rows > kLongestSide || columns == 0 || columns > kLongestSide)
@@ -23,6 +24,12 @@ uint64_t check(uint64_t frames, uint64_t rows, uint64_t columns) {
   if (frames > budget / (rows * columns + kBytesBesidePixels))
     throw std::runtime_error("The recording is too large to be held in memory");
   return frames * rows * columns;
+}
+
+std::shared_ptr<uint8_t> allocate(size_t size) {
+  size = std::max<size_t>(size, 1);
+  const auto free = [size](uint8_t* pixels) { vesk::platform::SystemPages().deallocate(pixels, size); };
+  return {static_cast<uint8_t*>(vesk::platform::SystemPages().allocate(size)), free};
 }
 
 }  // namespace
@@ -38,7 +45,7 @@ PlaybackMemory::PlaybackMemory(uint64_t frames, uint64_t rows, uint64_t columns)
     : rows_(static_cast<int>(rows)),
       columns_(static_cast<int>(columns)),
       promise_(check(frames, rows, columns)),
-      pixels_(vesk::platform::AllocatePages(frames * rows * columns)),
+      pixels_(allocate(frames * rows * columns)),
       next_(pixels_.get()) {}
 
 cv::Mat PlaybackMemory::next_frame() {

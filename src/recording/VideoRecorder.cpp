@@ -1,6 +1,5 @@
 #include "recording/VideoRecorder.h"
 
-#include <iostream>
 #include <stdexcept>
 
 #include "Calibration/Calibration.h"
@@ -66,7 +65,7 @@ void VideoRecorder::record(const vesk::CaptureDevice& device, const vesk::ImageF
 
 FrameRecorder::Outcome VideoRecorder::finish() {
   FrameRecorder::Outcome outcome = writer_.finish();
-  if (outcome.frames > 0) std::cout << "Written recording to: " << path_.string() << std::endl;
+  if (outcome.frames > 0) VESK_LOG_INFO(console, "Written recording to: {}", path_.string());
   return outcome;
 }
 

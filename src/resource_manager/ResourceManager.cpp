@@ -29,11 +29,17 @@ UserDirectory& TheUserDirectory() {
   return directory;
 }
 
-std::string ServiceDirectory() { return ResourceManager::MakerDataDirectory() + "/HandTracker"; }
+constexpr const char* kConfigDirectory = "OSTREL_CONFIG_DIR";
+
+/// Where the service in the background keeps its settings.
+std::string ServiceDirectory() {
+  if (const auto directory = platform::EnvironmentVariable(kConfigDirectory)) return *directory;
+  return ResourceManager::MakerDataDirectory() + "/HandTracker";
+}
 
 std::string FindUserDirectory() {
-  if (const auto directory = platform::EnvironmentVariable("OSTREL_CONFIG_DIR")) return *directory;
-  return platform::IsService() ? ServiceDirectory() : ResourceManager::ExecutableDirectory();
+  const bool chosen = platform::EnvironmentVariable(kConfigDirectory).has_value();
+  return chosen || platform::IsService() ? ServiceDirectory() : ResourceManager::ExecutableDirectory();
 }
 
 template <typename Codec>

@@ -20,9 +20,7 @@ std::shared_ptr<ykt::net::AsioContext> startContext() {
 }  // namespace
 
 void readServerConfig(const std::filesystem::path& file, ServerListeningSettings& settings) {
-  std::ifstream stream(file);
-  Value config;
-  if (stream) ReadJson(stream, config);
+  const Value config = ReadJsonFile(std::ifstream(file));
   const Value* own = config.find("vesk_server_config");
   if (!own) return;
   own->get("ip_address", settings.ip_address);

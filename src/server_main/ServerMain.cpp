@@ -10,6 +10,7 @@
 #include "Streaming/Notify.h"
 #include "SystemInfo/PrintSystemInfo.h"
 #include "client_layer/ClientLayer.h"
+#include "config/Config.h"
 #include "core_layer/CoreLayer.h"
 #include "handlers/BroadcastServerHandlers.h"
 #include "handlers/CalibrationMessageHandlers.h"
@@ -25,6 +26,7 @@
 #include "log/Log.h"
 #include "network_layer/NetworkLayer.h"
 #include "platform/Environment.h"
+#include "platform/ReplaceFile.h"
 #include "recording/RecordingIndex.h"
 #include "resource_manager/ResourceManager.h"
 
@@ -50,6 +52,7 @@ void createDirectories() {
     VESK_LOG_WARN(console,
                   "Cannot create crash dump directory at: {}. Will not be able to save crash dumps to disk",
                   ResourceManager::CrashDumpDirectory());
+  platform::RemoveUnfinishedFiles(ResourceManager::UserAccessibleDirectory());
 }
 
 std::vector<std::shared_ptr<CaptureDeviceManager>> furtherManagers(const ServerListeningSettings& settings) {
@@ -79,15 +82,14 @@ ServerMain::ServerMain(ServerListeningSettings settings) : settings_(complete(st
     crash_client_ = std::make_unique<qm::CrashClient>();
   if (EnvironmentVariable("OSTREL_CONSOLE_DEBUG_REDIRECTION")) console_ = ConsoleRedirection::Create();
   createDirectories();
-  config_ = std::make_unique<Config>(ResourceManager::HandTrackerConfigPath());
   control_server_ = std::make_unique<BroadcastServerHost>();
   device_layer_ = std::make_unique<DeviceLayer>(furtherManagers(settings_));
   addDefaultPlaybackDevice(*device_layer_);
   VESK_LOG_INFO(console, "Server Listening Settings: IP {} Base Port {} Range {} Pipe Name \"{}\"",
                 settings_.ip_address, settings_.port, settings_.num_ports, settings_.pipe_name);
 
-  core_layer_ = std::make_unique<CoreLayer>(*config_, *device_layer_, settings_.observer);
-  client_layer_ = std::make_unique<ClientLayer>(*core_layer_);
+  core_layer_ = std::make_unique<CoreLayer>(Config::Get(), *device_layer_, settings_.observer);
+  client_layer_ = std::make_unique<ClientLayer>(*core_layer_, Config::Get());
   network_layer_ = std::make_unique<NetworkLayer>(*client_layer_, settings_.observer);
   addHandlers();
   legacy_monitor_ = std::make_unique<qm::Gen1Monitor>(
@@ -123,7 +125,7 @@ void ServerMain::addHandlers() {
   host.AddMessageHandler(std::make_shared<ResourceMessageHandler>());
   host.AddMessageHandler(std::make_shared<InitKillThresholdMessageHandler>());
   host.AddMessageHandler(std::make_shared<qm::MultiModelMessageHandler>(core));
-  host.AddMessageHandler(std::make_shared<RecordingMessageHandler>(core, *config_));
+  host.AddMessageHandler(std::make_shared<RecordingMessageHandler>(core, Config::Get()));
   host.AddMessageHandler(std::make_shared<ModelInfoMessageHandler>(core));
   host.AddMessageHandler(std::make_shared<HintsMessageHandler>(core));
   host.AddMessageHandler(std::make_shared<DeviceMessageHandler>(*device_layer_));
@@ -162,8 +164,9 @@ void ServerMain::Start() {
 /// Clients of the control channel need no login, so by default only this machine reaches it.
 void ServerMain::startControlServer() {
   try {
-    control_server_->Start(config_->get(settings::kBroadcastServerIp),
-                           config_->get(settings::kBroadcastServerPort));
+    const Config& config = Config::Get();
+    control_server_->Start(config.get(settings::kBroadcastServerIp),
+                           config.get(settings::kBroadcastServerPort));
   } catch (const std::exception& error) {
     VESK_LOG_WARN(server, "Failed to start broadcast server: {}", error.what());
   }

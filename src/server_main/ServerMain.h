@@ -3,7 +3,6 @@
 #include <atomic>
 #include <memory>
 
-#include "config/Config.h"
 #include "platform/Thread.h"
 #include "server_main/ConsoleRedirection.h"
 #include "server_main/ServerListeningSettings.h"
@@ -53,7 +52,6 @@ class ServerMain {
   // In the order of construction: each uses those above it.
   std::unique_ptr<qm::CrashClient> crash_client_;  // empty when switched off
   std::unique_ptr<ConsoleRedirection> console_;    // empty unless switched on
-  std::unique_ptr<Config> config_;
   std::unique_ptr<BroadcastServerHost> control_server_;
   std::unique_ptr<DeviceLayer> device_layer_;
   std::unique_ptr<CoreLayer> core_layer_;

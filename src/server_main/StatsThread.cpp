@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <fstream>
 #include <string>
 
 #include "Metrics/MetricProvider.h"
@@ -26,10 +25,7 @@ void report() {
 
 std::chrono::seconds StatsPeriod() {
   float minutes = 1;
-  std::ifstream file = ResourceManager::OpenConfigFile();
-  Value config;
-  if (file) ReadJson(file, config);
-  config.get("log_stats_timeout", minutes);
+  ReadJsonFile(ResourceManager::OpenConfigFile()).get("log_stats_timeout", minutes);
   if (const auto text = platform::EnvironmentVariable("OSTREL_LOG_STATS_TIMEOUT")) {
     char* end = nullptr;
     const float chosen = std::strtof(text->c_str(), &end);

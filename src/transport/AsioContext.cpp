@@ -4,7 +4,9 @@
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
+#include <string>
 #include <system_error>
+#include <utility>
 
 #include "log/Log.h"
 
@@ -25,6 +27,8 @@ struct AsioContext::Loop {
   std::condition_variable changed;
   State state = State::Stopped;
 
+  std::string lastFailure;  // touched by the io thread only
+
   void set(State next, std::thread::id runner) {
     {
       std::lock_guard lock(mutex);
@@ -41,7 +45,9 @@ struct AsioContext::Loop {
       try {
         io.run();
       } catch (const std::exception& error) {
-        VESK_LOG_ERROR(console, "A task of the transport failed: {}", error.what());
+        // A client that finds a stranger on a port hears the same from it again and again.
+        if (std::exchange(lastFailure, error.what()) != error.what())
+          VESK_LOG_ERROR(console, "A task of the transport failed: {}", error.what());
       } catch (...) {
         VESK_LOG_ERROR(console, "A task of the transport failed");
       }

@@ -59,6 +59,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
  public:
   /// The longest payload that a connection takes, unless it is told otherwise.
   static constexpr std::uint32_t kMaxPayload = 64 << 20;
+  /// The longest that a server takes from its clients, who have little to say.
+  static constexpr std::uint32_t kMaxClientPayload = 1 << 20;
 
   Connection();
   virtual ~Connection();

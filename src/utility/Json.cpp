@@ -328,9 +328,6 @@ class ValueWriter {
     out_ += '"';
     for (const char character : text) {
       switch (character) {
-        case '\0':
-          out_ += '"';
-          return;  // a JSON string ends at its first NUL
         case '\b':
           out_ += "\\b";
           break;
@@ -355,8 +352,17 @@ class ValueWriter {
         case '/':
           out_ += format_.escapeSlash ? "\\/" : "/";
           break;
+        case '\0':
+          if (!format_.lossless) {
+            out_ += '"';
+            return;
+          }
+          [[fallthrough]];
         default:
-          out_ += character;
+          if (format_.lossless && character >= 0 && character < ' ')
+            fmt::format_to(std::back_inserter(out_), "\\u{:04x}", static_cast<int>(character));
+          else
+            out_ += character;
       }
     }
     out_ += '"';
@@ -382,7 +388,14 @@ class ValueWriter {
                                                              : "{:.6g}";
       const size_t start = out_.size();
       fmt::format_to(std::back_inserter(out_), fmt::runtime(form), number);
-      if (format_.exact && Value(out_.substr(start)).as<float>() != static_cast<float>(number)) {
+      const auto loses = [&](auto zero) {
+        using Kind = decltype(zero);
+        return Value(out_.substr(start)).as<Kind>() != static_cast<Kind>(number);
+      };
+      if (format_.lossless && loses(0.0)) {
+        out_.resize(start);
+        fmt::format_to(std::back_inserter(out_), "{}", number);
+      } else if (format_.exact && loses(0.0F)) {
         out_.resize(start);
         fmt::format_to(std::back_inserter(out_), "{:.9g}", number);
       }
@@ -410,6 +423,12 @@ std::istream& ReadJson(std::istream& stream, Value& value) {
   } catch (...) {  // whatever failed, the caller keeps what it had
   }
   return stream;
+}
+
+Value ReadJsonFile(std::ifstream file) {
+  Value value;
+  if (file) ReadJson(file, value);
+  return value;
 }
 
 Value ReadTimePoint(std::istream& stream) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <fstream>
 #include <istream>
 #include <string>
 
@@ -15,6 +16,9 @@ struct JsonFormat {
   /// Nine significant digits for numbers that six decimals would change. For data that is read back as
   /// floats.
   bool exact = false;
+  /// Every value reads back as the same. Otherwise, numbers have six decimals, texts end at a NUL, and other
+  /// control characters stand in them as they are.
+  bool lossless = false;
 };
 /// Stored documents.
 inline constexpr JsonFormat kIndentedJson{true, true, false};
@@ -28,6 +32,11 @@ Value ReadValue(std::istream& stream);
 
 /// Reads one value into `value`, which keeps its content when that fails.
 std::istream& ReadJson(std::istream& stream, Value& value);
+
+/// The value in a file; null when the file is missing or damaged.
+///
+///   const Value config = ReadJsonFile(ResourceManager::OpenConfigFile());
+Value ReadJsonFile(std::ifstream file);
 
 /// Reads the text that a time point is written as, without its quotes: 2020-01-31T12:00:00Z. Throws on any
 /// other.

@@ -60,8 +60,22 @@ TEST(AutoExposure, StepsTowardsTheGoal) {
     float asked = kNan;
     AutoExposureController(
         camera, [&](float s) { asked = s; }, Value::parse(settings), is_hmd)
-        .update(frameOf(bright, rest), patches, 0);
+        .update(frameOf(bright, rest), {}, patches, 0);
     EXPECT_NEAR(asked, step, 0.01f) << what;
+  }
+}
+
+TEST(AutoExposure, LeavesOutWhatIsPaintedOver) {
+  cv::Mat mask(80, 80, CV_8U, cv::Scalar(255));
+  mask.rowRange(0, 8).setTo(0);
+  std::vector<float> white(4 * 4, 255);  // of a hand that reaches under the mask
+  const std::vector<Tensor> hand{{white.data(), std::vector<int32_t>{1, 4, 4, 1}, TensorType::Float32}};
+  for (const std::vector<Tensor>& patches : {std::vector<Tensor>(), hand}) {
+    float asked = kNan;
+    AutoExposureController(
+        std::make_shared<PlainCamera>(), [&](float s) { asked = s; }, Value::Hash(), false)
+        .update(frameOf(255, 103), mask, patches, 0);
+    EXPECT_NEAR(asked, 0.349f, 0.01f);
   }
 }
 
@@ -78,7 +92,7 @@ TEST(AutoExposure, LooksAtSomeFrames) {
     const AutoExposureController controller(
         std::make_shared<PlainCamera>(),  // which goes at once
         [&](float) { looked_at.push_back(frame); }, Value::parse(settings), false);
-    for (; frame < 7; ++frame) controller.update(frameOf(9, 9), {}, frame);
+    for (; frame < 7; ++frame) controller.update(frameOf(9, 9), {}, {}, frame);
     EXPECT_EQ(looked_at, frames) << settings;
   }
 }

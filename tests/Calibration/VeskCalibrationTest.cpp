@@ -62,18 +62,23 @@ TEST(VeskCalibration, ReturnsToThePixelItCameFrom) {
 }
 
 TEST(VeskCalibration, ProjectsLikeOpenCv) {
-  LegacyCamera camera = equidistantCamera();
-  const VeskCalibration calibration(kWidth, kHeight, 0, 0, camera, camera, {}, {1, 1}, true);
-  std::vector<cv::Point3f> points;
-  for (const Point2& ray : raysAcrossTheView()) points.emplace_back(ray.x(), ray.y(), 1.0F);
-  std::vector<cv::Point2f> pixels;
-  const cv::Matx33d matrix(camera.f, 0, 0, 0, camera.f, 0, 0, 0, 1);
-  cv::projectPoints(points, cv::Vec3d(), cv::Vec3d(), matrix, calibration.get_distortion_coefficients(0),
-                    pixels);
+  LegacyCamera undistorted = equidistantCamera();  // by the service, into a stereographic image
+  undistorted.radial = {};
+  for (const LegacyCamera& camera : {equidistantCamera(), undistorted}) {
+    const VeskCalibration calibration(kWidth, kHeight, 0, 0, camera, camera, {}, {1, 1}, true);
+    std::vector<cv::Point3f> points;
+    for (const Point2& ray : raysAcrossTheView()) points.emplace_back(ray.x(), ray.y(), 1.0F);
+    std::vector<cv::Point2f> pixels;
+    const cv::Matx33d matrix(camera.f, 0, 0, 0, camera.f, 0, 0, 0, 1);
+    cv::projectPoints(points, cv::Vec3d(), cv::Vec3d(), matrix, calibration.get_distortion_coefficients(0),
+                      pixels);
 
-  for (size_t i = 0; i < points.size(); ++i) {
-    const Point2 pixel = calibration.camera(0).MapRP({points[i].x, points[i].y});
-    EXPECT_LT((pixel - Point2(pixels[i].x, pixels[i].y)).norm(), 0.001) << points[i];
+    for (size_t i = 0; i < points.size(); ++i) {
+      const Point2 ray(points[i].x, points[i].y);
+      const Point2 pixel(pixels[i].x, pixels[i].y);
+      EXPECT_LT((calibration.camera(0).MapRP(ray) - pixel).norm(), 0.001) << points[i];
+      EXPECT_LT((calibration.RectilinearToPixel(ray, 0) - pixel).norm(), 0.5) << points[i];
+    }
   }
 }
 

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <thread>
@@ -79,11 +80,41 @@ TEST(IPCEndPoint, SkipsWholeImagesOfABacklog) {
   for (const auto& [types, left] : cases) {
     IPCEndPointImpl endpoint({}, std::make_shared<FakeConnection>());
     for (const auto type : types) endpoint.onMessage(nullptr, type, {});
-    EXPECT_FALSE(endpoint.DropStaleMessages()) << "no envelope is that old";
+    endpoint.DropStaleMessages();  // no envelope is that old
     std::size_t count = 0;
     for (; endpoint.WaitForMessage({}).kind != MessageInfo::None; ++count) endpoint.ReadMessage(nullptr, 0);
     EXPECT_EQ(count, left) << testing::PrintToString(types);
   }
+}
+
+TEST(IPCEndPoint, KeepsTheNewestImagesAndAllAnswersOfAnIdleApplication) {
+  const std::string frame("\x08\x66\x22\x03\x08\x90\x03", 7), answer("\x08\x65", 2);  // by the wire schema
+  const std::vector<std::uint8_t> pixels(1 << 20);
+  IPCEndPointImpl endpoint({}, std::make_shared<FakeConnection>());
+  endpoint.onMessage(nullptr, 2, pixels);
+  endpoint.ReadMessage(nullptr, 0);  // the reader has begun with the first image
+  endpoint.onMessage(nullptr, 4, {});
+  for (int i = 0; i < 100; ++i) {
+    endpoint.onMessage(nullptr, 1, answer);
+    endpoint.onMessage(nullptr, 1, frame);
+    endpoint.onMessage(nullptr, 2, pixels);
+    endpoint.onMessage(nullptr, 4, {});
+  }
+
+  EXPECT_TRUE(endpoint.WaitForMessage({}).last) << "of the first image";
+  std::string order;
+  std::vector<std::uint8_t> message;
+  for (MessageInfo info; (info = endpoint.WaitForMessage({})).kind != MessageInfo::None;) {
+    endpoint.ReadMessageToVector(message);
+    order += info.last ? 'L' : info.kind == MessageInfo::Part ? 'P' : message.size() == 2 ? 'a' : 'f';
+  }
+  const auto count = [&](char kind) { return std::count(order.begin(), order.end(), kind); };
+  EXPECT_EQ(count('a'), 100);
+  EXPECT_GT(count('P'), 10);
+  EXPECT_LT(count('P'), 40);
+  EXPECT_EQ(count('L'), count('P') + 1);
+  EXPECT_THAT(order, testing::EndsWith("afPLafPL"));
+  EXPECT_THAT(order, testing::StartsWith("Laaa"));
 }
 
 TEST(IPCEndPoint, TakesAnyAmountWhileSomebodyReads) {
@@ -116,7 +147,7 @@ class IPCClients : public testing::TestWithParam<const char*> {
       server = std::make_shared<ykt::net::LocalAsioServer>(context, "service", true);
     } else {
       const auto port = static_cast<std::uint16_t>(20000 + getpid() % 10000);
-      client = std::make_shared<NetIPCClient>("127.0.0.1", port);
+      client = std::make_shared<NetIPCClient>(std::make_shared<HostLookup>("localhost"), port);
       server = std::make_shared<ykt::net::TCPAsioServer>(
           context, asio::ip::tcp::endpoint(asio::ip::address_v4::loopback(), port));
     }

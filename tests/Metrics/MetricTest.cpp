@@ -95,6 +95,16 @@ TEST(MetricProvider, ReportsByName) {
                              "frame_id : 0\n"));
 }
 
+/// As when a new model takes over from an old one.
+TEST(MetricProvider, StaysListedWhenItsPredecessorGoes) {
+  auto old = MetricProvider::Create("evaluator");
+  const auto next = MetricProvider::Create("evaluator");
+  EXPECT_EQ(MetricProvider::Get("evaluator"), old);
+  old.reset();
+  EXPECT_EQ(MetricProvider::Get("evaluator"), next);
+  EXPECT_THAT(MetricProvider::GetNames(), ElementsAre("evaluator"));
+}
+
 TEST(StatsCounterSet, ReportsByName) {
   auto& set = vesk::StatsCounterSet::instance();
   set.counter("b") = UINT64_MAX;

@@ -181,13 +181,16 @@ class DiaryHandTracker : public HandTracker {
     diary_.write("model " + evaluator_->getModel().getId());
   }
   bool has_evaluator() const override { return evaluator_ || is_multi_model(); }
-  void set_camera_orientation(CameraOrientation orientation, const std::shared_ptr<CaptureDevice>&) override {
+  void set_camera_orientation(CameraOrientation orientation,
+                              const std::shared_ptr<CaptureDevice>& device) override {
+    device->set_camera_orientation(orientation);
     diary_.write("orientation " + CameraOrientationToString(orientation));
   }
   void set_image_mask(const MaskConfig& mask, const std::shared_ptr<const Calibration>&) override {
     diary_.write(fmt::format("mask {}", mask.grey_level));
   }
   void set_classifier_thresholds(float init, float kill) override {
+    if (!takes_thresholds) throw std::runtime_error("has its own");
     diary_.write(fmt::format("thresholds {} {}", init, kill));
   }
   ModelScores get_model_scores() const override { return {}; }
@@ -207,6 +210,7 @@ class DiaryHandTracker : public HandTracker {
   std::atomic<int> runs = 0;
   std::atomic<int> errors = 0;  ///< so many runs will fail
   std::atomic<uint32_t> hands = 1;
+  std::atomic<bool> takes_thresholds = true;
   std::atomic<FrameSubtractionState> subtraction = FrameSubtractionState::Off;
 
  private:
@@ -223,14 +227,18 @@ inline ModelInfo modelNamed(const std::string& id, int number = 1, bool frame_su
 }
 
 struct ModelList : IModelManager {
-  explicit ModelList(std::vector<ModelInfo> models) : models(std::move(models)) {}
+  explicit ModelList(std::vector<ModelInfo> models, std::optional<TrackingMode> mode = {})
+      : models(std::move(models)), mode(mode) {}
   std::vector<ModelInfo> getPlatformModels(const ModelQuery&) const override { return models; }
+  bool serves(TrackingMode wanted) const override { return !mode || mode == wanted; }
   const std::vector<ModelInfo> models;
+  const std::optional<TrackingMode> mode;  ///< the only one that they serve
 };
 
 class DiaryResources : public TrackingRunner::ResourceCreator {
  public:
-  explicit DiaryResources(Diary& diary) : hand_tracker(std::make_shared<DiaryHandTracker>(diary)) {}
+  explicit DiaryResources(Diary& diary)
+      : hand_tracker(std::make_shared<DiaryHandTracker>(diary)), diary_(diary) {}
 
   std::shared_ptr<HandTracker> createHandTracker(const std::shared_ptr<CaptureDevice>&,
                                                  std::function<void(float)> step, TrackingMode,
@@ -239,21 +247,27 @@ class DiaryResources : public TrackingRunner::ResourceCreator {
     return hand_tracker;
   }
   std::unique_ptr<IEvaluator> createEvaluator(const std::shared_ptr<const Calibration>&,
-                                              const ModelInfo& model, const ThresholdMap&,
+                                              const ModelInfo& model, const ThresholdMap& thresholds,
                                               std::optional<bool>) override {
     if (model.getId() == "broken") return nullptr;
+    if (!thresholds.empty())
+      diary_.write(fmt::format("{} loaded with {}", model.getId(), thresholds.at("init_threshold")));
     return std::make_unique<DiaryEvaluator>(model);
   }
   std::unique_ptr<IModelManager> createModelManager() override { return std::make_unique<ModelList>(models); }
   std::unique_ptr<IModelManager> createSpecificModelManager(const std::string& path) override {
     if (path != "own") throw std::runtime_error("Could not find model at: " + path);
-    return std::make_unique<ModelList>(own_models);
+    return std::make_unique<ModelList>(own_models, own_mode);
   }
 
   const std::shared_ptr<DiaryHandTracker> hand_tracker;
   std::function<void(float)> exposure_step;
   std::vector<ModelInfo> models{modelNamed("first")};
   std::vector<ModelInfo> own_models{modelNamed("own")};
+  std::optional<TrackingMode> own_mode;
+
+ private:
+  Diary& diary_;
 };
 
 class DiaryListener : public TrackingRunner::Listener {

@@ -1,4 +1,5 @@
 #include "TrackingRunner/Fixture.h"
+#include "TrackingRunner/LowPower.h"
 #include "support/WaitUntil.h"
 #include "recording/Recordings.h"
 
@@ -77,6 +78,16 @@ TEST_F(TrackingRunnerTest, LooksAtFewFramesWhileNobodyIsThere) {
   hands.hands = 1;
   diary.clear();
   EXPECT_TRUE(diary.has("7 hands", 50));
+}
+
+TEST_F(TrackingRunnerTest, SavesPowerOnlyWhenTheSettingIsNotFalse) {
+  for (const auto& [setting, saves] : {std::pair(Value(Value::Hash()), true), {Value(false), false}}) {
+    config.set("low_power", setting);
+    LowPower power(config);
+    const auto later = LowPower::Clock::now() + 1min;
+    power.noteEvaluation(later);
+    EXPECT_EQ(power.skips(later), saves);
+  }
 }
 
 TEST_F(TrackingRunnerTest, RecordsWithAndWithoutTracking) {

@@ -101,7 +101,7 @@ TEST_F(TrackingRunnerTest, ReportsMarkersWhileTheyAreTracked) {
   start({{"fiducial_tracker", Value::Hash{{"size", 0.06}}}});
   const auto isReported = [this] {
     diary.clear();
-    push<FiducialsDetectedMessage>(std::vector<qm::fiducial::Data>(1));
+    push<FiducialsDetectedMessage>(MarkersFound{std::vector<qm::fiducial::Data>(1), {}});
     push<ImagesOnMessage>(true);
     EXPECT_TRUE(diary.has("7 images"));
     return diary.countOf("7 markers") == 1;

@@ -14,6 +14,8 @@ class ModelSelectionTest : public TrackingRunnerTest {
     const auto models = runner->getActiveModels();
     return models.size() == 1 ? models.front().getId() : "";
   }
+
+  int hint_ = 0;
 };
 
 TEST_F(ModelSelectionTest, TriesTheNextModelWhenOneCannotRun) {
@@ -67,15 +69,52 @@ TEST_F(ModelSelectionTest, SwitchesWhileFramesGoOn) {
   EXPECT_EQ(diary.countOf("model second"), 1);
 }
 
-TEST_F(ModelSelectionTest, ThresholdsNeedAModelThatTakesThemOnce) {
+TEST_F(ModelSelectionTest, GivesTheThresholdsOfClientsToEveryModel) {
+  resources->models = {modelNamed("first", 9), modelNamed("second", 8)};
   start();
   track();
   diary.clear();
   runner->setClassifierThresholds(0.5, 0.25);
+  EXPECT_EQ(diary.countOf("thresholds 0.5 0.25"), 1);
+  push<ReloadMessage>(true);
   EXPECT_TRUE(diary.has("7 model"));
-  EXPECT_EQ(diary.countOf("model first"), 1);
-  runner->setClassifierThresholds(0.75, 0.5);
-  EXPECT_EQ(diary.countOf("thresholds 0.75 0.5"), 1);
+  EXPECT_EQ(diary.countOf("model first"), 0) << "runs already";
+
+  reload(TrackingMode::Hmd, std::nullopt, "8");
+  EXPECT_TRUE(diary.has("7 model", 2));
+  EXPECT_EQ(diary.countOf("second loaded with 0.5"), 1);
+}
+
+TEST_F(ModelSelectionTest, LoadsAModelAnewThatTakesThresholdsOnlyThen) {
+  start();
+  track();
+  diary.clear();
+  hands.takes_thresholds = false;
+  runner->setClassifierThresholds(0.5, 0.25);
+  EXPECT_TRUE(diary.has("7 model"));
+  EXPECT_EQ(diary.countOf("first loaded with 0.5"), 1);
+  EXPECT_EQ(errorOf([this] { runner->setClassifierThresholds(0.75, 0.5); }), "has its own");
+}
+
+TEST_F(ModelSelectionTest, EndsTheChoiceOfAModelThatDoesNotServeANewMode) {
+  resources->own_mode = TrackingMode::Desktop;
+  start();
+  track();
+  reload(TrackingMode::Desktop, std::vector<std::string>{"any"}, std::nullopt);
+  ASSERT_TRUE(diary.has("7 model"));
+  const auto modelIn = [this](std::optional<TrackingMode> mode) {
+    diary.clear();
+    reload(mode, std::vector<std::string>{std::to_string(++hint_)}, std::nullopt);
+    EXPECT_TRUE(diary.has("7 model"));
+    return activeModel();
+  };
+  diary.clear();
+  EXPECT_TRUE(runner->setModel("own"));
+  ASSERT_TRUE(diary.has("7 model"));
+  EXPECT_EQ(modelIn({}), "own");
+  EXPECT_EQ(modelIn(TrackingMode::Hmd), "first");
+  EXPECT_EQ(runner->status().tracking_mode, TrackingMode::Hmd);
+  EXPECT_EQ(modelIn(TrackingMode::Desktop), "first");
 }
 
 TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {

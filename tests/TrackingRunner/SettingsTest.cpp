@@ -1,5 +1,3 @@
-#include <Eigen/LU>
-
 #include "TrackingRunner/Fixture.h"
 
 namespace vesk::test {
@@ -42,7 +40,7 @@ TEST_F(TrackingRunnerTest, PlacesTheDeviceInItsOwnFrame) {
   EXPECT_TRUE(diary.has("transform 100"));
   EXPECT_TRUE(runner->setDeviceTransform(transform, CoordinateFrame::VeskLegacy));
   const Eigen::Matrix4f to_legacy(*camera->calibration->get_transform_to(CoordinateFrame::VeskLegacy));
-  const Eigen::Matrix4f expected = transform * to_legacy.inverse();
+  const Eigen::Matrix4f expected = transform * to_legacy;
   EXPECT_NE(expected(0, 3), 100);
   EXPECT_TRUE(diary.has(fmt::format("transform {}", expected(0, 3))));
 

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include "RunningService.h"
 #include "VeskC/VeskC.h"
@@ -46,6 +47,21 @@ TEST(ServiceTest, ShowsHandsUntilItIsToldToEnd) {
   }
 }
 
+TEST(ServiceTest, NeedsNobodyWhoReadsItsOutput) {
+  RunningService service;
+  const std::string output = service.folder / "output";
+  ASSERT_EQ(::mkfifo(output.c_str(), 0600), 0);
+  const platform::FileDescriptor holder(::open(output.c_str(), O_RDWR | O_NONBLOCK));
+  while (::write(holder.get(), "\n", 1) > 0) continue;  // until it is full
+
+  service.start();
+  ASSERT_TRUE(seesHand());
+  EXPECT_EQ(service.stop(SIGTERM), 0);
+  std::ostringstream log;
+  log << std::ifstream(service.folder / "tracker_log.txt").rdbuf();
+  EXPECT_THAT(log.str(), HasSubstr("Server Destructed"));
+}
+
 TEST(ServiceTest, ObeysAtOnceWhileItStarts) {
   RunningService service;
   for (const int delay : {20, 60, 100, 140, 180, 250}) {
@@ -69,13 +85,21 @@ TEST(ServiceTest, FailsWhenNoClientCanConnect) {
 
 TEST(ServiceTest, ReportsItsCrash) {
   RunningService service;
+  const auto crashes = service.folder / "crashes";
+  std::filesystem::create_directory(crashes);
+  for (int second = 10; second < 22; ++second)
+    std::ofstream(crashes / ("crash-16000000" + std::to_string(second) + "-1.txt"));
   service.start();
   ASSERT_TRUE(seesHand());
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(crashes), {}), 10);
+  EXPECT_FALSE(std::filesystem::exists(crashes / "crash-1600000011-1.txt"));
+  std::filesystem::remove_all(crashes);
+  std::filesystem::create_directory(crashes);
   const int status = service.stop(SIGSEGV);
   EXPECT_TRUE(WIFSIGNALED(status));
   EXPECT_EQ(WTERMSIG(status), SIGSEGV);
   std::ostringstream report;
-  for (const auto& file : std::filesystem::directory_iterator(service.folder / "crashes")) {
+  for (const auto& file : std::filesystem::directory_iterator(crashes)) {
     report << std::ifstream(file.path()).rdbuf();
     EXPECT_EQ(file.status().permissions(), std::filesystem::perms(0600));
   }

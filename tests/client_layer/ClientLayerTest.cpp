@@ -46,7 +46,8 @@ class ClientLayerTest : public testing::Test, private IClientEventOutHandler {
   void start(const std::string& settings) {
     layer.reset();
     std::ofstream(settingsFile()) << settings;
-    layer.emplace(core);
+    store.emplace(settingsFile());
+    layer.emplace(core, *store);
     layer->start();
   }
 
@@ -88,6 +89,7 @@ class ClientLayerTest : public testing::Test, private IClientEventOutHandler {
 
   const test::UserFolder folder;
   FakeCoreLayer core;
+  std::optional<Config> store;
   std::optional<ClientLayer> layer;
   std::map<ClientId, DeviceInfo> last_device;  ///< of the list that the client got last
   std::map<ClientId, TrackingEvent> last_hands;
@@ -512,13 +514,13 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
 }
 
 /// They read it from there.
-TEST_F(ClientLayerTest, SavesFrameSubtractionBeforeCamerasAreTold) {
+TEST_F(ClientLayerTest, StoresFrameSubtractionBeforeCamerasAreTold) {
   start("{}");
   plug({1});
-  std::string saved;
-  core.on_subtraction = [&] { saved = readSettings().get("frame_subtraction").ToString(); };
+  bool stored = false;
+  core.on_subtraction = [&] { stored = store->get(settings::kFrameSubtraction); };
   layer->set_frame_subtraction(true);
-  EXPECT_EQ(saved, "true");
+  EXPECT_TRUE(stored);
 }
 
 /// What makes no sense in a settings file reads as if it weren't there.
@@ -539,7 +541,7 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
   }
 
   start(R"({"default_camera_orientation": "fixed-inverted", "default_lower_mask_fraction": 0.25,
-            "cameras": {"S1": {"lower_mask_fraction": 1.5, "tracking_mode": "HMD", "fps": 90},
+            "cameras": {"S1": {"lower_mask_fraction": 1.5, "tracking_mode": "HMD", "fps": 90, "own": 1},
                         "S2": {"camera_orientation": " fixed - inverted"}}})");
   plug({1, 2, 3});
   connect(1, true);
@@ -551,10 +553,13 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
                             "configure 3: fixed-inverted mask=0.25 images=false markers=false"}));
 
   layer.reset();
+  EXPECT_TRUE(readSettings()["cameras"]["S1"].contains("own"));
   std::filesystem::remove(settingsFile());
   std::filesystem::create_directory(settingsFile());  // can't be read or written
-  layer.emplace(core);
-  layer->set_paused(true);
+  store.emplace(settingsFile());
+  layer.emplace(core, *store);
+  EXPECT_THAT([&] { layer->set_paused(true); },
+              testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr("could not be saved")));
   EXPECT_TRUE(layer->is_paused());
 }
 
@@ -562,7 +567,8 @@ TEST(ClientLayer, SavesBeforeItAnswers) {
   const test::UserFolder folder;
   const auto crash = [] {
     FakeCoreLayer core;
-    ClientLayer layer(core);
+    Config store(settingsFile());
+    ClientLayer layer(core, store);
     layer.set_paused(true);
     raise(SIGKILL);
   };
@@ -579,8 +585,8 @@ TEST(ClientLayer, GivesUpAtTheThirdError) {
     void PushInputEvent(std::shared_ptr<const CoreEventIn>) override {}
     std::atomic<int> errors = 0;
   } core;
-  const test::UserFolder folder;
-  ClientLayer layer(core);
+  Config store("");
+  ClientLayer layer(core, store);
   layer.start();
   EXPECT_TRUE(test::waitUntil([&] { return layer.hasFailed(); }));
   EXPECT_EQ(core.errors, 3);

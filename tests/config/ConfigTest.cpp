@@ -63,6 +63,40 @@ TEST_F(ConfigTest, LeavesTheSettingsOfOtherWriters) {
   EXPECT_TRUE(second.get("first", false));
 }
 
+TEST_F(ConfigTest, FollowsTheFileExceptForItsOwnSettings) {
+  write(R"({"own": 1, "edited": 1, "removed": 1})");
+  Config config(path);
+  config.claim("own", 1);
+  write(R"({"own": 2, "edited": 2})");
+  config.load();
+  EXPECT_EQ(config.get("own", 0), 1);
+  EXPECT_EQ(config.get("edited", 0), 2);
+  EXPECT_EQ(config.get("removed", 0), 0);
+  EXPECT_FALSE(config.isDirty());
+
+  write("{half edited");
+  config.load();
+  EXPECT_EQ(config.get("edited", 0), 2);
+}
+
+TEST_F(ConfigTest, DamagesNothingThatItDoesntKnow) {
+  const std::string text = R"({"text": "a\u0000\u0001\n\u007fä/", "tiny": 0.0000004, "numbers":
+    [0.1, 123456789.123456789, -1e300, 5e-324, 18446744073709551615, -9223372036854775808, 1, 1.0, true, null]})";
+  write(text);
+  Config config(path);
+  config.set("new", 1);
+  config.commit();
+
+  constexpr JsonFormat kLossless{true, false, false, true};
+  Value expected = Value::parse(text);
+  EXPECT_EQ(expected["text"].ToString(), std::string("a\0\1\n\x7fä/", 8));
+  EXPECT_EQ(expected["tiny"].as<double>(), 4e-7);
+  expected.set("new", 1);
+  EXPECT_EQ(WriteJson(Value::parse(read()), kLossless), WriteJson(expected, kLossless));
+  EXPECT_EQ(Value::parse(read())["text"].ToString(), expected["text"].ToString());
+  EXPECT_EQ(Value::parse(read())["numbers"][3].as<double>(), 5e-324);
+}
+
 TEST_F(ConfigTest, KeepsACopyOfAFileItCantRead) {
   write("[precious");
   Config config(path);

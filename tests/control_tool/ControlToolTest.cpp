@@ -1,4 +1,6 @@
-#include <gtest/gtest.h>
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <sys/wait.h>
@@ -9,6 +11,7 @@
 #include <future>
 #include <map>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 #include "Streaming/BroadcastServerHost.h"
@@ -78,10 +81,8 @@ Outcome RunTool(const std::string& arguments) {
 class ControlTool : public testing::Test {
  protected:
   ControlTool() {
-    std::filesystem::create_directories(folder_ / "Zorvalith/HandTracker");
-    std::ofstream(folder_ / "Zorvalith/HandTracker/hand_tracker_config.json")
-        << "{\"broadcast_server_port\": " << kPort << "}";
-    setenv("programdata", folder_.c_str(), 1);
+    std::ofstream(folder_ / "hand_tracker_config.json") << "{\"broadcast_server_port\": " << kPort << "}";
+    setenv("OSTREL_CONFIG_DIR", folder_.c_str(), 1);
     host_.AddMessageHandler(service_);
     host_.Start("127.0.0.1", std::to_string(kPort));
   }
@@ -161,8 +162,7 @@ TEST_F(ControlTool, ShowsSettings) {
        "GetDevices null\nGetCameraOrientation {\"device_id\":7}\nGetCameraOrientation {\"device_id\":8}\n",
        "Device: A - Orientation: fixed-inverted\nDevice: B - Orientation: fixed-inverted\n"},
       {"config orientation", kOneDevice + Answers{{"GetCameraOrientation", "gone"}},
-       "GetDevices null\nGetCameraOrientation {\"device_id\":7}\n", ""},
-      {"config orientation", kOneDevice, "GetDevices null\nGetCameraOrientation {\"device_id\":7}\n", ""},
+       "GetDevices null\nGetCameraOrientation {\"device_id\":7}\n", "Error occurred: gone\nExiting.\n", 1},
       {"config image-masking",
        kOneDevice + Answers{{"GetImageMask", R"({"lower": 0.1, "right": 0.25, "grey_level": 9})"}},
        "GetDevices null\nGetImageMask {\"device_id\":7}\n",
@@ -174,7 +174,8 @@ TEST_F(ControlTool, ShowsSettings) {
       {"config images-streaming",
        {{"GetAllowImages", "3"}},
        "GetAllowImages null\n",
-       "Diagnostic Message: `GetAllowImages` received but payload corrupt."},
+       "Diagnostic Message: `GetAllowImages` received but payload corrupt.",
+       1},
       {"config tracking", {{"GetPause", "false"}}, "GetPause null\n", "Tracking service is running\n"},
       {"config tracking", {{"GetPause", "no"}}, "GetPause null\n", "Error occurred: no\nExiting.\n", 1},
   });
@@ -242,7 +243,7 @@ TEST_F(ControlTool, ChangesSettings) {
        "{\"acquire_confidence\":0.500000,\"device_id\":7,\"release_confidence\":0.250000}\n"
        "SetClassifierThresholds "
        "{\"acquire_confidence\":0.500000,\"device_id\":8,\"release_confidence\":0.250000}\n",
-       "Error: no\nError: no\n"},
+       "Error: no\nError: no\n", 1},
       {"threshold --set 0 1", kNoDevices, "GetDevices null\n",
        "Error occurred: Cannot set thresholds, no devices connected to the service.\nExiting.\n", 1},
   });
@@ -256,7 +257,9 @@ TEST_F(ControlTool, Records) {
       {R"(RECORD --DEVICE 1 --NAME '/r/a "b\.bin')", recorded,
        R"(StartRecording {"calibration_filepath":"a \"b\\_calibration.json","device_id":1,"format":"bin",)"
        R"("pause_tracking":false,"recording_filename":"/r/a \"b\\.bin","repeat_recording":false})"
-       "\nStopRecording {\"device_id\":\"1\"}\n",
+       "\nStopRecording "
+       R"({"device_id":"1","recording_filename":"/r/a \"b\\.bin"})"
+       "\n",
        "Starting recording for device 1 with name: /r/a \"b\\.bin\n"
        "Record file name: /r/a \"b\\.bin\n"
        "Calibration file path: a \"b\\_calibration.json\n"
@@ -299,7 +302,7 @@ TEST_F(ControlTool, Records) {
        "",
        "Error occurred: Only bin or bin2 formats supported\nExiting.\n",
        1},
-      {"record --device 1 --save-settings", {}, "", "Error: only bin or bin2 formats supported"},
+      {"record --device 1 --save-settings", {}, "", "Error: only bin or bin2 formats supported", 1},
       {R"(record --device '1,"format":"x"' --name x.bin)",
        {},
        "",
@@ -309,13 +312,42 @@ TEST_F(ControlTool, Records) {
   });
 }
 
+/// Without an end, they would go on until the disk is full.
+TEST_F(ControlTool, EndsWhatItHasStartedOnCtrlC) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"record --device 1 --name x.bin2", "StopRecording"},
+      {"play --name x.bin2", "RemoveFakeDevice"},
+  };
+  for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
+    for (const auto& [arguments, end] : cases) {
+      service_->Expect({{"AddFakeDevice", R"({"device_id": 3})"}});
+      int input[2];
+      ASSERT_EQ(pipe2(input, O_CLOEXEC), 0);
+      const std::string command = std::string("exec " VESK_CONTROL_TOOL " ") + arguments;
+      const pid_t tool = fork();
+      if (tool == 0) {
+        dup2(input[0], STDIN_FILENO);
+        execl("/bin/sh", "sh", "-c", command.c_str(), nullptr);
+        _exit(127);
+      }
+      while (service_->Requests().empty()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      kill(tool, signal);
+      int status = 0;
+      waitpid(tool, &status, 0);
+      for (const int end_of_pipe : input) close(end_of_pipe);
+      EXPECT_THAT(service_->Requests(), testing::HasSubstr(end)) << signal;
+      EXPECT_EQ(status, 0);
+    }
+  }
+}
+
 TEST_F(ControlTool, Plays) {
   const Answers playing{{"AddFakeDevice", R"({"device_id": 3})"}};
   Check({
       {"play --NAME x.bin2 --filepath /r --once", playing + Answers{{"RemoveFakeDevice", "no"}},
        R"(AddFakeDevice {"fast_playback":false,"fps":"0.0","load_video":true,"location":"root",)"
        R"("looping":false,"video":"/r/x.bin2"})"
-       "\nRemoveFakeDevice {\"device_id\":\"3\"}\n",
+       "\nRemoveFakeDevice {\"device_id\":\"3\",\"video\":\"/r/x.bin2\"}\n",
        "Starting playback of bin2 video with name: x.bin2\n"
        "Playback file path: /r/x.bin2\n"
        "Created video playback device with ID: 3\n"
@@ -323,7 +355,8 @@ TEST_F(ControlTool, Plays) {
        "Press 'Enter' to stop playback\n"
        "Stopping playback for device 3\n"
        "Video playback device stopped.\n"
-       R"(Error: no{"error":"no","payload":{"device_id":"3"},"status":1,"type":"RemoveFakeDevice"})"},
+       R"(Error: no{"error":"no","payload":{"device_id":"3","video":"\/r\/x.bin2"},"status":1,"type":"RemoveFakeDevice"})",
+       1},
       {"play --name x.bin.bz2 --filepath /r/ --calibration c.json --camera_type KVN --fps 60",
        {{"AddFakeDevice", "no"}},
        R"(AddFakeDevice {"calibration":"/r/c.json","camera_type":"KVN","fast_playback":false,"fps":"60",)"
@@ -332,7 +365,8 @@ TEST_F(ControlTool, Plays) {
        "Starting playback of KVN video with name: x.bin.bz2\n"
        "Playback file path: /r/x.bin.bz2\n"
        "Calibration file path: /r/c.json\n"
-       "Error: no\n"},
+       "Error: no\n",
+       1},
       {"play --name x.bin2 --filepath /",
        {},
        R"(AddFakeDevice {"fast_playback":false,"fps":"0.0","load_video":true,"location":"root",)"
@@ -345,12 +379,14 @@ TEST_F(ControlTool, Plays) {
       {"play --name x.bin --camera_type KVN",
        {},
        "",
-       "Error: --calibration argument must be supplied for .bin format recordings"},
+       "Error: --calibration argument must be supplied for .bin format recordings",
+       1},
       {"play --name x.bin --calibration c.json",
        {},
        "",
-       "Error: --camera_type argument must be supplied for .bin format recordings"},
-      {"play --name x.BIN2", {}, "", "Error: supported formats are: .bin | .bin.bz2 | .bin2"},
+       "Error: --camera_type argument must be supplied for .bin format recordings",
+       1},
+      {"play --name x.BIN2", {}, "", "Error: supported formats are: .bin | .bin.bz2 | .bin2", 1},
   });
   // Without a folder, the recording lies where the tool is started.
   service_->Expect({});
@@ -390,11 +426,14 @@ TEST_F(ControlTool, TellsWhenNobodyAnswers) {
   const std::pair<const char*, const char*> cases[] = {
       {"devices",
        "Error occurred: Failed to get device information. The server did not respond.\nExiting.\n"},
-      {"config orientation", ""},
+      {"config orientation",
+       "Error occurred: Failed to get a response from the server, is the Zorvalith Tracking service "
+       "running?\nExiting.\n"},
       {"config tracking pause",
        "Error occurred: Failed to get a response from the server, is the Zorvalith Tracking service "
        "running?\nExiting.\n"},
-      {"threshold --set 0 1", ""},
+      {"threshold --set 0 1",
+       "Error: Failed to get a response from the server, is the Zorvalith Tracking service running?\n"},
   };
   std::vector<std::future<Outcome>> outcomes;
   for (const auto& [arguments, output] : cases)

@@ -1,18 +1,14 @@
-#include <apriltag/tagStandard41h12.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <stdlib.h>
 
-#include <Eigen/Geometry>
 #include <filesystem>
 #include <fstream>
 #include <future>
-#include <opencv2/calib3d.hpp>
-#include <opencv2/imgproc.hpp>
 
 #include "Calibration/FlatCalibration.h"
 #include "Calibration/KbRad4.h"
 #include "fiducial_tracker/MarkerDetector.h"
+#include "fiducial_tracker/Pictures.h"
 #include "fiducial_tracker/Tracker.h"
 #include "support/UserFolder.h"
 
@@ -23,9 +19,6 @@ using namespace std::chrono_literals;
 using testing::IsEmpty;
 using testing::SizeIs;
 using vesk::Value;
-
-constexpr int kId = 7;
-constexpr float kSize = 0.06f;
 
 /// Two cameras, built in upside down to one another.
 std::vector<KbRad4Camera> cameras() {
@@ -40,60 +33,6 @@ std::vector<KbRad4Camera> cameras() {
   transform.rotate(Eigen::AngleAxisf(3.1f, Eigen::Vector3f(0.02f, 0.01f, 1).normalized()));
   second.set_transform(transform.matrix());
   return {first, second};
-}
-
-Eigen::Isometry3d placed(const Eigen::Vector3d& position, double pitch, double yaw) {
-  Eigen::Isometry3d pose(Eigen::Translation3d{position});
-  pose.rotate(Eigen::AngleAxisd(pitch, Eigen::Vector3d::UnitX()));
-  pose.rotate(Eigen::AngleAxisd(yaw, Eigen::Vector3d::UnitY()));
-  return pose;
-}
-
-/// What the camera sees of a marker: each of its cells, projected by OpenCV.
-cv::Mat picture(const KbRad4Camera& camera, const Eigen::Isometry3d& marker) {
-  static apriltag_family_t* const family = tagStandard41h12_create();
-  cv::setNumThreads(1);  // the thread sanitizer can't see into OpenCV's own
-  constexpr int kFiner = 8;
-  constexpr int kShift = 4;
-  const Eigen::Isometry3d pose = Eigen::Isometry3d(camera.transform().cast<double>()) * marker;
-  const Eigen::AngleAxisd turn(pose.linear());
-  const Eigen::Vector3d rotation = turn.angle() * turn.axis();
-  const auto& [fx, fy, cx, cy, skew, k] = camera.intrinsics;
-
-  const cv::Size size(static_cast<int>(camera.width), static_cast<int>(camera.height));
-  cv::Mat fine(size * kFiner, CV_8U, cv::Scalar(180));
-  image_u8_t* cells = apriltag_to_image(family, kId);
-  const double cell = kSize / family->width_at_border;
-  for (int y = 0; y < cells->height; ++y) {
-    for (int x = 0; x < cells->width; ++x) {
-      std::vector<cv::Point3d> outline;
-      for (const auto& [right, down] : {std::pair(0.0, 0.0),
-                                        {0.5, 0.0},
-                                        {1.0, 0.0},
-                                        {1.0, 0.5},
-                                        {1.0, 1.0},
-                                        {0.5, 1.0},
-                                        {0.0, 1.0},
-                                        {0.0, 0.5}})
-        outline.emplace_back(cell * (x + right - cells->width / 2.0), cell * (y + down - cells->height / 2.0),
-                             0);
-
-      std::vector<cv::Point2d> pixels;
-      cv::fisheye::projectPoints(
-          outline, pixels, cv::Vec3d(rotation.data()), cv::Vec3d(pose.translation().data()),
-          cv::Matx33d(fx, 0, cx, 0, fy, cy, 0, 0, 1), cv::Vec4d(k[0], k[1], k[2], k[3]));
-      std::vector<cv::Point> corners;
-      for (const cv::Point2d& pixel : pixels)
-        corners.emplace_back(((pixel + cv::Point2d(0.5, 0.5)) * kFiner - cv::Point2d(0.5, 0.5)) *
-                             (1 << kShift));
-      cv::fillConvexPoly(fine, corners, cells->buf[y * cells->stride + x] ? 220 : 30, cv::LINE_8, kShift);
-    }
-  }
-  free(cells->buf);
-  free(cells);
-  cv::Mat image;
-  cv::resize(fine, image, size, 0, 0, cv::INTER_AREA);
-  return image;
 }
 
 /// Within a millimetre and a degree.
@@ -161,8 +100,9 @@ TEST_F(TrackerTest, ReportsMarkersFromItsOwnThread) {
   configure(R"({"fiducial_tracker": {"size": 0.03, "tag_size_overrides": [[7, 0.06], [8]]}})");
   std::promise<std::vector<Data>> reported;
   int reports = 0;
-  Tracker tracker(3, [&](std::vector<Data> markers) {
+  Tracker tracker(3, [&](std::vector<Data> markers, const EventIn& event) {
     if (++reports == 1) throw std::runtime_error("busy");
+    EXPECT_EQ(event.timestamp, 2);
     reported.set_value(std::move(markers));
   });
   EXPECT_EQ(tracker.deviceId(), 3);
@@ -171,11 +111,13 @@ TEST_F(TrackerTest, ReportsMarkersFromItsOwnThread) {
   const cv::Mat image = picture(cameras()[1], marker);
   const auto other = std::make_shared<vesk::FlatCalibration>(std::vector<float>(), "flat");
   const auto calibration = std::make_shared<KbRad4>(cameras());
-  tracker.setInverted(true);
   tracker.process(std::make_shared<EventIn>(other, image, 1));
   std::future<std::vector<Data>> result = reported.get_future();
-  while (result.wait_for(100ms) != std::future_status::ready)
+  while (result.wait_for(100ms) != std::future_status::ready) {
+    tracker.setInverted(true);
     tracker.process(std::make_shared<EventIn>(calibration, image, 2));
+    tracker.setInverted(false);  // doesn't concern the image before
+  }
 
   const std::vector<Data> markers = result.get();
   ASSERT_THAT(markers, SizeIs(1));
@@ -192,7 +134,7 @@ TEST_F(TrackerTest, RefusesUnfitSettings) {
       return std::string(error.what());
     }
   };
-  EXPECT_EQ(failure(), "Fiducial tracker constructor: No config file");
+  EXPECT_EQ(failure(), "Fiducial tracker constructor: No config data");
   for (const auto& [settings, message] : {
            std::pair("{", "Fiducial tracker constructor: No config data"),
            {R"({"other": 1})", "Fiducial tracker constructor: No config data"},

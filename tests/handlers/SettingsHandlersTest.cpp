@@ -49,7 +49,8 @@ class SettingsHandlersTest : public testing::Test {
 
   const test::UserFolder folder;
   FakeCoreLayer core;
-  ClientLayer clients{core};
+  Config store{""};
+  ClientLayer clients{core, store};
   SettingsHandler settings{clients};
 };
 

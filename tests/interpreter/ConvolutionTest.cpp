@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 #include <xmmintrin.h>
-#include <xnnpack.h>
 
 #include <algorithm>
 #include <cmath>
@@ -53,7 +52,7 @@ class RandomConvolutions {
 
 std::vector<float> run(const Bind& bind, const std::vector<float>& image, const Shape& result) {
   std::vector<float> output(elementCount(result));
-  bind({{image.data()}, output.data()})();
+  bind({{image.data()}, {output.data()}})();
   return output;
 }
 
@@ -61,7 +60,7 @@ class Avx2Convolution : public testing::Test {
  protected:
   void SetUp() override {
     if (!__builtin_cpu_supports("avx2") || !__builtin_cpu_supports("fma")) GTEST_SKIP() << "no AVX2";
-    ASSERT_EQ(xnn_initialize(nullptr), xnn_status_success);
+    initializeXnnpack();
   }
 
   /// Our result beside XNNPACK's.

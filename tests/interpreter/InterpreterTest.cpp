@@ -98,14 +98,29 @@ TEST(Interpreter, RefusesUnfitBuffers) {
   EXPECT_EQ(network.interpreter->AllocateTensors(), kTfLiteError) << "without buffers";
 }
 
-TEST(Interpreter, NamesAnOperatorThatItLacks) {
+/// What the interpreter says of a model that it refuses: one node that makes `output` of two inputs.
+std::string refusal(Operator code, const std::vector<int>& left, const std::vector<int>& right,
+                    const std::vector<int>& output, Type type = Type::Float32) {
   ModelWriter writer;
-  const int input = writer.addTensor("input", {1});
-  const int output = writer.addTensor("output", {1});
-  writer.addNode(Operator::GATHER, {input, input}, output);
+  const int a = writer.addTensor("a", left, type);
+  const int b = writer.addTensor("b", right);
+  const int between = writer.addTensor("between", output);
+  const int result = writer.addTensor("result", {1});
+  writer.addNode(code, {a, b}, between);
+  writer.addNode(Operator::MEAN, {between, writer.addConstant({0, 1})}, result);
   testing::internal::CaptureStderr();
-  EXPECT_FALSE(Network(writer.write({input}, {output})).interpreter);
-  EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("GATHER"));
+  Network network(writer.write({a, b}, {result}));
+  if (network.interpreter && network.allocate() == kTfLiteOk) ADD_FAILURE() << "it is not refused";
+  return testing::internal::GetCapturedStderr();
+}
+
+TEST(Interpreter, SaysWhyItRefusesAModel) {
+  using testing::HasSubstr;
+  EXPECT_THAT(refusal(Operator::WHILE, {1}, {1}, {1}), HasSubstr("node 0, WHILE of Float32, Float32"));
+  EXPECT_THAT(refusal(Operator::ADD, {1}, {1}, {1}, Type::Complex64), HasSubstr("node 0, ADD of Complex64"));
+  EXPECT_THAT(refusal(Operator::ADD, {2}, {3}, {1}), HasSubstr("shapes"));
+  EXPECT_THAT(refusal(Operator::ADD, {1 << 14, 1}, {1, 1 << 15}, {1, 1}), HasSubstr("more than 1024 MB"));
+  EXPECT_THAT(refusal(Operator::ADD, {1 << 30}, {1}, {1}), HasSubstr("too large"));
 }
 
 /// Whatever the bytes are, the interpreter refuses them or runs.

@@ -34,18 +34,19 @@ class TestBuffer {
 
 /// A model with its own copy of the file, its interpreter, and a buffer for every input and output.
 struct Network {
-  explicit Network(const std::vector<uint8_t>& model) : file(model.size()) {
+  explicit Network(const std::vector<uint8_t>& model, ErrorReporter* reporter = DefaultErrorReporter())
+      : file(model.size()) {
     std::copy(model.begin(), model.end(), file.as<uint8_t>());
-    this->model = FlatBufferModel::BuildFromBuffer(file.as<char>(), file.size());
+    this->model = FlatBufferModel::BuildFromBuffer(file.as<char>(), file.size(), reporter);
     if (this->model) InterpreterBuilder(*this->model, resolver)(&interpreter);
   }
 
-  /// Gives each input and output a buffer of its size and allocates.
-  TfLiteStatus allocate() {
+  /// Gives each input and output a buffer of its size, or of `least` bytes, and allocates.
+  TfLiteStatus allocate(size_t least = 0) {
     buffers.clear();
     for (const auto* indices : {&interpreter->inputs(), &interpreter->outputs()})
       for (const int index : *indices) {
-        buffers.push_back(std::make_unique<TestBuffer>(interpreter->tensor(index)->bytes));
+        buffers.push_back(std::make_unique<TestBuffer>(std::max(interpreter->tensor(index)->bytes, least)));
         if (interpreter->SetCustomAllocationForTensor(index, buffers.back()->allocation()) != kTfLiteOk)
           return kTfLiteError;
       }

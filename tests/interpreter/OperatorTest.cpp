@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <fstream>
 
 #include "OperatorCases.h"
+#include "reference/OneNode.h"
 
 namespace tflite {
 namespace {
@@ -29,6 +31,19 @@ TEST(Operators, ComputeWhatTheReferenceComputes) {
     for (const float expected : test.expected) largest = std::max(largest, std::abs(expected));
     for (size_t i = 0; i < output.size(); ++i) EXPECT_NEAR(output[i], test.expected[i], 1e-4f * largest) << i;
   }
+}
+
+TEST(Operators, AgreeWithRecordedAnswers) {
+  std::ifstream recorded(VESK_RECORDED_ANSWERS);
+  int count = 0;
+  for (std::string line; std::getline(recorded, line); ++count) {
+    const std::string name = line.substr(0, line.find(':'));
+    SCOPED_TRACE(name);
+    const reference::Model model = reference::write(name);
+    const reference::Answer answer = reference::readAnswer(line.substr(name.size() + 1));
+    EXPECT_EQ(reference::compare(reference::run(model.file, model.inputs), answer, model.steps), "");
+  }
+  EXPECT_GT(count, 0);
 }
 
 }  // namespace

@@ -1,16 +1,21 @@
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <spdlog/sinks/stdout_sinks.h>
 #include <spdlog/spdlog.h>
 #include <stdlib.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <thread>
 
+#include "log/Background.h"
 #include "log/Log.h"
 #include "log/Setup.h"
+#include "platform/FileDescriptor.h"
 #include "support/TemporaryFolder.h"
 
 namespace zorvalith::log {
@@ -127,6 +132,48 @@ TEST_F(LogTest, KeepsTheNewestLinesOfAllCategories) {
   const std::string kept = read("tracker_log.1.txt") + read("tracker_log.txt");
   EXPECT_THAT(kept, HasSubstr("[console] [info] newest"));
   EXPECT_THAT(kept, HasSubstr("[stats] [info] newest"));
+}
+
+TEST_F(LogTest, RemovesOldDaysOnly) {
+  std::filesystem::create_directory(folder / "logs");
+  const std::vector<std::string> old{"tracker_log_2020-01-01.txt", "tracker_log_2020-01-02.txt"};
+  const std::vector<std::string> others{"tracker_log_of_monday.txt", "tracker_log_2020-01-xx.txt"};
+  for (const auto& names : {old, others})
+    for (const std::string& name : names) std::ofstream(folder / "logs" / name) << name;
+  setenv("OSTREL_LOG_DAYS", "1", 1);
+  console_logger().info("today");
+  for (const std::string& name : old) EXPECT_EQ(read(name), "");
+  for (const std::string& name : others) EXPECT_EQ(read(name), name);
+}
+
+/// The disk is a pipe that stays full until the test reads it.
+TEST_F(LogTest, LetsNobodyWaitInTheBackground) {
+  std::filesystem::create_directory(folder / "logs");
+  const std::string disk = folder / "logs" / "tracker_log.txt";
+  ASSERT_EQ(mkfifo(disk.c_str(), 0600), 0);
+  const vesk::platform::FileDescriptor reader(open(disk.c_str(), O_RDWR | O_NONBLOCK));
+
+  write_in_background();
+  constexpr int kLines = 20'000;
+  for (int line = 1; line <= kLines; ++line) stats_logger().info("line {}.", line);
+  EXPECT_FALSE(finish_writing());
+
+  std::string text;
+  const auto read = [&] {
+    std::vector<char> chunk(1 << 16);
+    const ssize_t size = ::read(reader.get(), chunk.data(), chunk.size());
+    if (size > 0) text.append(chunk.data(), size);
+  };
+  for (read(); !finish_writing();) read();
+  stats_logger().info("the last one");
+  EXPECT_TRUE(finish_writing());
+  read();
+
+  int written = 0;
+  for (size_t at = text.find("] line "); at != std::string::npos; at = text.find("] line ", at + 1))
+    ++written;
+  EXPECT_THAT(text, HasSubstr(fmt::format("[warning] {} lines are missing here", kLines - written)));
+  EXPECT_THAT(text, HasSubstr("the last one"));
 }
 
 TEST_F(LogTest, TellsApplicationsOnlyOfTrouble) {

@@ -308,6 +308,19 @@ TEST(HandInteraction, IsServedByHandOrController) {
   }
 }
 
+TEST(HandInteraction, StaysWithAHandThatIsFoundAnew) {
+  Player player;
+  ASSERT_TRUE(player.WaitFor([&] { return player.Click().isActive; }));
+  Player::PutControllerDown(0);
+  player.Sync();
+  player.SkipEvents();
+  for (uint32_t loss = 1; loss <= 5; ++loss) {
+    player.layer->client().SetHands({0, 0, true, true, 0, false, loss});
+    for (int frame = 0; frame < 10; ++frame, std::this_thread::sleep_for(3ms)) player.Sync();
+  }
+  EXPECT_EQ(player.PollEvent(), XR_TYPE_UNKNOWN);
+}
+
 TEST(HandInteraction, LeavesEverythingToHandsWhereTheUserWantsThat) {
   setenv("ZORVALITH_OPENXR_FEATURE_HAND_INTERACTION_CONTROLLER_SWITCHING", "off", 1);
   Player player;

@@ -7,6 +7,8 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 
@@ -15,6 +17,7 @@
 #include "platform/FileDescriptor.h"
 #include "platform/LocalSocket.h"
 #include "platform/Module.h"
+#include "platform/Process.h"
 #include "platform/ReplaceFile.h"
 #include "platform/Thread.h"
 #include "support/TemporaryFolder.h"
@@ -72,6 +75,32 @@ TEST(Platform, ReplacesFilesAndKeepsTheirMode) {
   EXPECT_THROW(ReplaceFile(folder / "missing" / "file", ""), std::runtime_error);
   EXPECT_THROW(ReplaceFile(folder, ""), std::runtime_error);
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 2);
+
+  std::ofstream(folder / ".tmp-a1b2c3") << "from a process that was killed";
+  std::ofstream(folder / ".tmp-of-a-user");
+  RemoveUnfinishedFiles(folder);
+  EXPECT_FALSE(std::filesystem::exists(folder / ".tmp-a1b2c3"));
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 3);
+}
+
+TEST(Platform, TakesPriorityAlsoAmongSessions) {
+  const auto group = [] {
+    std::ifstream file("/proc/self/autogroup");
+    std::string text;
+    std::getline(file, text);
+    return text.substr(text.find(' ') + 1);
+  };
+  if (group().empty()) GTEST_SKIP() << "this kernel has no groups";
+  const std::string others = group();
+  ASSERT_TRUE(SetNiceness(3));
+  EXPECT_EQ(group(), others) << "the group is the session's, which others lead";
+  const auto leader = [&] {
+    setsid();
+    SetNiceness(7);
+    std::fputs(group().c_str(), stderr);
+    std::_Exit(0);
+  };
+  EXPECT_EXIT(leader(), testing::ExitedWithCode(0), "nice 7");
 }
 
 TEST(Platform, KnowsWhetherAServerListens) {

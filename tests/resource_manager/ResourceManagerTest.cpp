@@ -105,6 +105,11 @@ TEST_F(ResourceManagerTest, SharesTheSettingsOfTheService) {
   ASSERT_TRUE(ResourceManager::CreateUserAccessibleDirectory());
   ResourceManager::WriteHandTrackerConfig("{}");
   EXPECT_TRUE(ResourceManager::OpenServiceHandTrackerConfig().good());
+
+  setenv("OSTREL_CONFIG_DIR", folder.c_str(), 1);
+  EXPECT_FALSE(ResourceManager::OpenServiceHandTrackerConfig().good());
+  write("hand_tracker_config.json", "{}");
+  EXPECT_TRUE(ResourceManager::OpenServiceHandTrackerConfig().good());
 }
 
 }  // namespace

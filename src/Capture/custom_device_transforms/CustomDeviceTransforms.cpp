@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fstream>
 #include <functional>
+#include <utility>
 
 #include "config/SettingsFile.h"
 #include "log/Log.h"
@@ -10,19 +11,11 @@
 #include "utility/Json.h"
 
 namespace qm {
-namespace {
-
-/// A matrix must come back from the file as it was.
-constexpr vesk::JsonFormat kExactJson{true, false, true};
-
-}  // namespace
-
 CustomDeviceTransforms::CustomDeviceTransforms()
     : path_(vesk::ResourceManager::UserAccessibleDirectory() + "/custom_device_transforms.json") {
   std::ifstream file(path_);
   if (!file) return;
-  vesk::Value content;
-  ReadJson(file, content);
+  const vesk::Value content = vesk::ReadJsonFile(std::move(file));
   if (content.is<vesk::Value::Hash>()) {
     entries_ = content.getHash();
   } else {
@@ -46,25 +39,22 @@ std::optional<Eigen::Matrix4f> CustomDeviceTransforms::get(const std::string& ke
 }
 
 void CustomDeviceTransforms::set(const std::string& key, const Eigen::Matrix4f& transform) {
-  const vesk::Value numbers = vesk::Value::Array(transform.data(), transform.data() + transform.size());
-  {
-    const std::lock_guard lock(mutex_);
-    entries_[key] = numbers;
-  }
+  const std::lock_guard lock(mutex_);
+  entries_[key] = vesk::Value::Array(transform.data(), transform.data() + transform.size());
   VESK_LOG_INFO(console, "Set custom device transform");
-  vesk::UpdateSettingsFile(
-      path_, [&](vesk::Value::Hash& entries) { entries[key] = numbers; }, kExactJson);
 }
 
 void CustomDeviceTransforms::unset(const std::string& key) {
-  {
-    const std::lock_guard lock(mutex_);
-    if (entries_.count(key) == 0) return;
-  }
-  vesk::UpdateSettingsFile(
-      path_, [&](vesk::Value::Hash& entries) { entries.erase(key); }, kExactJson);
   const std::lock_guard lock(mutex_);
   entries_.erase(key);
+}
+
+void CustomDeviceTransforms::save(const std::string& key) const {
+  vesk::UpdateSettingsFile(path_, [&](vesk::Value::Hash& file) {
+    const std::lock_guard lock(mutex_);
+    file.erase(key);
+    if (const auto entry = entries_.find(key); entry != entries_.end()) file.insert(*entry);
+  });
 }
 
 void CustomDeviceTransforms::logJSON() const {

@@ -23,10 +23,11 @@ class CustomDeviceTransforms {
   /// Empty when there is no entry, or one that isn't 16 numbers.
   std::optional<Eigen::Matrix4f> get(const std::string& key) const;
 
-  /// Changes the entry, then the file. When that can't be written it throws, and the store keeps the change.
+  // These hold at once.
   void set(const std::string& key, const Eigen::Matrix4f& transform);
-  /// Throws when the file can't be written, and then changes nothing.
   void unset(const std::string& key);
+  /// Brings the entry to the file, or its end. Throws when that can't be written.
+  void save(const std::string& key) const;
 
   void logJSON() const;
 

@@ -20,11 +20,9 @@ Eigen::Matrix4f DeviceTransform::find(const std::string& serial_number, const st
 }
 
 void DeviceTransform::set(const std::string& serial_number, const Eigen::Matrix4f& transform) {
-  {
-    const std::lock_guard lock(mutex_);
-    found_ = {transform, Source::User};
-  }
-  if (!serial_number.empty()) custom_transforms_.set(serial_number, transform);
+  custom_transforms_.set(serial_number, transform);
+  const std::lock_guard lock(mutex_);
+  found_ = {transform, Source::User};
 }
 
 void DeviceTransform::unset(const std::string& serial_number, const std::string& device_type) {

@@ -21,10 +21,14 @@ class DeviceTransform {
   /// Searches once and remembers the result.
   Eigen::Matrix4f find(const std::string& serial_number, const std::string& device_type);
 
-  /// Takes effect at once, then changes the user's file. Throws when that can't be written.
+  // These take effect at once.
   void set(const std::string& serial_number, const Eigen::Matrix4f& transform);
-  /// Changes the user's file, then searches anew. Throws when the file can't be written.
+  /// Searches anew.
   void unset(const std::string& serial_number, const std::string& device_type);
+  /// Brings the change to the user's file. Throws when that can't be written.
+  void save(const std::string& serial_number) const {
+    if (!serial_number.empty()) custom_transforms_.save(serial_number);
+  }
 
   bool is_known() const;
   bool is_custom() const;

@@ -16,10 +16,6 @@ namespace {
 /// keep a core busy.
 constexpr std::chrono::milliseconds kNothingLeft(10);
 
-bool read_switch(const settings::Setting<bool>& setting) {
-  return Config(ResourceManager::HandTrackerConfigPath()).get(setting);
-}
-
 std::string make_serial_number(uint32_t device_id, const FakeDeviceSettings& settings) {
   if (!settings.serial_override.empty()) return settings.serial_override;
   return settings::kPlaybackSerialNumber + std::to_string(device_id);
@@ -36,7 +32,8 @@ CaptureDevice::CaptureDevice(uint32_t device_id, const FakeDeviceSettings& setti
       imu_(settings),
       calibration_(recording_.calibration) {
   VESK_LOG_INFO(console, "Created fake capture device");
-  if (read_switch(settings::kPreciseFrameTiming)) VESK_LOG_INFO(console, "Precise frame timing enabled");
+  if (Config::Reread().get(settings::kPreciseFrameTiming))
+    VESK_LOG_INFO(console, "Precise frame timing enabled");
 }
 
 CaptureDevice::~CaptureDevice() { close(); }
@@ -152,6 +149,7 @@ bool CaptureDevice::set_device_transform(const Eigen::Matrix4f& transform) {
   had_custom_transform_ = true;
   transform_.set(settings_.serial_override, transform);
   transform_changed();
+  transform_.save(settings_.serial_override);
   return true;
 }
 
@@ -160,6 +158,7 @@ bool CaptureDevice::unset_device_transform() {
   transform_.unset(settings_.serial_override, get_device_type());
   if (transform_.is_custom()) had_custom_transform_ = true;
   transform_changed();
+  transform_.save(settings_.serial_override);
   return true;
 }
 
@@ -186,7 +185,7 @@ SelectionAttributes CaptureDevice::get_selection_attributes() {
   attributes.framerate.value = fps_.load();
   const bool mixed = illumination_mode_ == IlluminationMode::Mixed;
   attributes.frameSubtraction.options = mixed ? std::vector{false, true} : std::vector{false};
-  attributes.frameSubtraction.value = mixed && read_switch(settings::kFrameSubtraction);
+  attributes.frameSubtraction.value = mixed && Config::Get().get(settings::kFrameSubtraction);
   return attributes;
 }
 

@@ -41,6 +41,7 @@ inline FakeDeviceSettings makeDefaultFakeDeviceConfig() {
   FakeDeviceSettings settings;
   settings.video = "test_assets/desktop-no-hand-one-hand-two-hand.bin.zst";
   settings.calibration = "test_assets/desktop-flat-calib-file.txt";
+  settings.location = ResourceLocation::System;
   settings.characteristics = CaptureDeviceCharacteristics::CreateDefault(1);
   return settings;
 }

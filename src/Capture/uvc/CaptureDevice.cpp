@@ -79,8 +79,6 @@ ImageResolution CaptureDevice::get_image_size() const {
   return images ? ImageResolution{frame.width, frame.height / images} : ImageResolution{};
 }
 
-uint64_t CaptureDevice::get_last_frame_time() const { return is_open() ? last_frame_time_.load() : 0; }
-
 uint8_t CaptureDevice::get_camera_count() const {
   if (!is_open()) return 0;
   return camera_->is_stereo_camera() ? 2 : 1;
@@ -118,12 +116,14 @@ Eigen::Matrix4f CaptureDevice::get_device_transform() {
 bool CaptureDevice::set_device_transform(const Eigen::Matrix4f& transform) {
   transform_.set(get_serial_number(), transform);
   transform_changed();
+  transform_.save(get_serial_number());
   return true;
 }
 
 bool CaptureDevice::unset_device_transform() {
   transform_.unset(get_serial_number(), get_device_type());
   transform_changed();
+  transform_.save(get_serial_number());
   return true;
 }
 

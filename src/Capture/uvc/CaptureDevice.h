@@ -43,7 +43,7 @@ class CaptureDevice : public vesk::CaptureDevice {
   std::optional<uint8_t> get_usb_speed() const override;
   ImageResolution get_resolution() const override;
   ImageResolution get_image_size() const override;
-  uint64_t get_last_frame_time() const override;
+  uint64_t get_last_frame_time() const override { return last_frame_time_; }
   uint8_t get_camera_count() const override;
   int get_gain() const override;
   bool set_gain(int gain) override;

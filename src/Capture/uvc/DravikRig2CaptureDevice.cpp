@@ -59,7 +59,7 @@ DravikRig2CaptureDevice::DravikRig2CaptureDevice(const std::shared_ptr<camwright
 }
 
 void DravikRig2CaptureDevice::prepare() {
-  const Config config(ResourceManager::HandTrackerConfigPath());
+  const Config& config = Config::Reread();
   if (!camera_->get_string_prop(camwright::CAP_PROP_SERIAL_NUMBER, &serial_number_)) {
     VESK_LOG_WARN(console, "Internal development device: no device serial number available");
   }
@@ -99,7 +99,5 @@ void DravikRig2CaptureDevice::prepare() {
   set_frame_subtraction(config.get(settings::kFrameSubtraction));
   set_device_status(0);
 }
-
-void DravikRig2CaptureDevice::set_isp_enabled(bool /*enabled*/) { expected_gain_ = frame_metadata().gain; }
 
 }  // namespace vesk::uvc

@@ -17,7 +17,7 @@ class DravikRig2CaptureDevice : public Vesk2CaptureDevice {
                           const CaptureDeviceCharacteristics& characteristics, std::string id);
 
   /// The image processor is left alone.
-  void set_isp_enabled(bool enabled) override;
+  void set_isp_enabled(bool /*enabled*/) override {}
   TrackingMode default_tracking_mode() const override { return TrackingMode::Hmd; }
 
  private:

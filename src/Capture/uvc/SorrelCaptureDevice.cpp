@@ -8,7 +8,6 @@
 #include "Calibration/Checks.h"
 #include "config/Config.h"
 #include "log/Log.h"
-#include "resource_manager/ResourceManager.h"
 
 namespace vesk::uvc {
 namespace {
@@ -38,16 +37,12 @@ void CheckAlignment(camwright::VideoCapture& camera, const AlignmentValue& which
   VESK_LOG_INFO(console, "{}: {}", which.result, value);
 }
 
-bool ReadSetting(const settings::Setting<bool>& setting) {
-  return Config(ResourceManager::HandTrackerConfigPath()).get(setting);
-}
-
 }  // namespace
 
 SorrelCaptureDevice::SorrelCaptureDevice(const std::shared_ptr<camwright::backend>& cameras,
                                          const CaptureDeviceCharacteristics& characteristics, std::string id)
     : OV580CaptureDevice(cameras, characteristics, std::move(id)),
-      use_current_sorrel_settings_(ReadSetting(settings::kUseCurrentSorrelSettings)) {
+      use_current_sorrel_settings_(Config::Reread().get(settings::kUseCurrentSorrelSettings)) {
   device_type_ = "TQ880";
 }
 
@@ -75,7 +70,7 @@ void SorrelCaptureDevice::prepare() {
   populate_model_string();
   if (use_current_sorrel_settings_) return;
 
-  const Config config(ResourceManager::HandTrackerConfigPath());
+  const Config& config = Config::Reread();
   ir_alignment_optimised_ = config.get(settings::kIrAlignmentOptimised);
   if (ir_alignment_optimised_) {
     VESK_LOG_INFO(console, "Enabled TQ880 optimised IR alignment from config file");
@@ -209,7 +204,7 @@ SelectionAttributes SorrelCaptureDevice::get_selection_attributes() {
   attributes.framerate.options = {30, 45, 60, 90};
   attributes.framerate.value = 90;
   attributes.frameSubtraction.options = {false, true};
-  attributes.frameSubtraction.value = ReadSetting(settings::kFrameSubtraction);
+  attributes.frameSubtraction.value = Config::Get().get(settings::kFrameSubtraction);
   return attributes;
 }
 

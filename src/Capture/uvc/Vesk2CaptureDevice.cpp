@@ -9,7 +9,6 @@
 #include "Streaming/Notify.h"
 #include "config/Config.h"
 #include "log/Log.h"
-#include "resource_manager/ResourceManager.h"
 
 namespace vesk::uvc {
 namespace {
@@ -46,7 +45,7 @@ Vesk2CaptureDevice::~Vesk2CaptureDevice() {
 }
 
 void Vesk2CaptureDevice::prepare() {
-  const Config config(ResourceManager::HandTrackerConfigPath());
+  const Config& config = Config::Reread();
   images_ = Images::AsStreamed;  // needs nothing, if the camera stays open for new firmware
   query_serial_number();
   const std::string firmware = get_firmware_version();
@@ -176,7 +175,9 @@ std::shared_ptr<ImageFrame> Vesk2CaptureDevice::read() {
   if (expected && *expected != metadata->gain) {
     VESK_LOG_WARN(console, "The gain has changed from {} to {} indicating that the Vesk 2 was reopened",
                   *expected, metadata->gain);
-    set_isp_enabled(isp_enabled_);
+    write_isp(isp_enabled_);
+    // Somebody may have chosen another gain since.
+    OV580CaptureDevice::set_gain(static_cast<int>(expected_gain_.load().value_or(*expected)));
   }
 
   image = prepare_image(std::move(image));
@@ -219,6 +220,14 @@ cv::Mat Vesk2CaptureDevice::undistort(const cv::Mat& image) const {
   return frame;
 }
 
+bool Vesk2CaptureDevice::set_gain(int gain) {
+  const std::optional<uint32_t> before = expected_gain_;
+  if (before) expected_gain_ = gain;  // before the first frame that reports it
+  if (OV580CaptureDevice::set_gain(gain)) return true;
+  expected_gain_ = before;
+  return false;
+}
+
 void Vesk2CaptureDevice::set_isp_enabled(bool enabled) {
   if (ambient_firmware_) {
     isp_enabled_ = false;
@@ -227,20 +236,26 @@ void Vesk2CaptureDevice::set_isp_enabled(bool enabled) {
     return;
   }
   VESK_LOG_INFO(console, "Setting ISP to: {}", enabled ? "Enabled" : "Disabled");
+  constexpr int kGain = 15;
+  constexpr int kGainWithIsp = 2;
   // First of all, so that a frame with the old gain makes `read` repeat this change and not the last one.
   const bool before = isp_enabled_.exchange(enabled);
+  const int gain = enabled ? kGainWithIsp : kGain;
   try {
-    const uint32_t gain = enabled ? 2 : 15;
     expected_gain_ = gain;
-    for (const uint8_t camera : {0x10, 0x18}) {
-      // Writes to the bridge's register 0x80181000 or 0x80181800.
-      const std::array<uint8_t, 64> block{0x02, 0x00, camera, 0x18, 0x80, uint8_t(enabled ? 0x7A : 0x00)};
-      camera_->set_xu(camwright::OVT_XU::Command, block.data(), block.size());
-    }
-    set_gain(static_cast<int>(gain));
+    write_isp(enabled);
+    set_gain(gain);
   } catch (const std::exception&) {
     isp_enabled_ = before;
     VESK_LOG_ERROR(console, "Unable to toggle ISP, setting XU failed.");
+  }
+}
+
+void Vesk2CaptureDevice::write_isp(bool enabled) {
+  for (const uint8_t camera : {0x10, 0x18}) {
+    // Writes to the bridge's register 0x80181000 or 0x80181800.
+    const std::array<uint8_t, 64> block{0x02, 0x00, camera, 0x18, 0x80, uint8_t(enabled ? 0x7A : 0x00)};
+    camera_->set_xu(camwright::OVT_XU::Command, block.data(), block.size());
   }
 }
 
@@ -287,12 +302,11 @@ bool Vesk2CaptureDevice::OpenImu() {
 }
 
 SelectionAttributes Vesk2CaptureDevice::get_selection_attributes() {
-  const Config config(ResourceManager::HandTrackerConfigPath());
   SelectionAttributes attributes = OV580CaptureDevice::get_selection_attributes();
   attributes.framerate.options = {30, 45, 60, 90, 120};
   attributes.framerate.value = get_fps();
   attributes.frameSubtraction.options = {false, true};
-  attributes.frameSubtraction.value = config.get(settings::kFrameSubtraction);
+  attributes.frameSubtraction.value = Config::Get().get(settings::kFrameSubtraction);
   attributes.ambient.options = {false, true};
   if (ambient_firmware_) attributes.ambient.value = true;
   return attributes;

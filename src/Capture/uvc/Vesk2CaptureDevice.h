@@ -33,6 +33,8 @@ class Vesk2CaptureDevice : public OV580CaptureDevice {
   bool supports_temperature() const override { return true; }
   std::vector<float> get_temperatures() override;
 
+  bool set_gain(int gain) override;
+  /// Also sets the gain that goes with it.
   void set_isp_enabled(bool enabled) override;
   /// Lights the status LED.
   void set_device_status(int status) override;
@@ -53,9 +55,6 @@ class Vesk2CaptureDevice : public OV580CaptureDevice {
  protected:
   void prepare() override;
 
-  /// The gain that frames should report; another one tells that the camera has restarted.
-  std::atomic<std::optional<uint32_t>> expected_gain_{std::nullopt};
-
  private:
   /// What happens to the images on their way from the camera.
   enum class Images {
@@ -69,12 +68,17 @@ class Vesk2CaptureDevice : public OV580CaptureDevice {
   void set_resolution_by_usb_speed(bool from_device);
   void calibrate(const SerializedCalibration& record);
   void start_auto_exposure(const Config& config);
+  void write_isp(bool enabled);
   void set_fine_gain(uint8_t fine_gain);
 
   /// Empty when the frame is too small.
   cv::Mat prepare_image(cv::Mat image);
   cv::Mat turn_images(const cv::Mat& image);
   cv::Mat undistort(const cv::Mat& image) const;
+
+  /// The gain that frames should report; another one tells that the camera has restarted. Empty for cameras
+  /// whose image processor is left alone.
+  std::atomic<std::optional<uint32_t>> expected_gain_{std::nullopt};
 
   // Set by `prepare`.
   Images images_ = Images::AsStreamed;

@@ -7,7 +7,6 @@
 
 #include "config/Config.h"
 #include "log/Log.h"
-#include "resource_manager/ResourceManager.h"
 
 namespace vesk::aot {
 namespace {
@@ -78,7 +77,7 @@ std::map<int32_t, size_t> findImageInputs(const TensorDescriptionList& inputs) {
 
 int32_t LibraryEngine::threadsToUse(std::optional<int32_t> ofModel) {
   VESK_LOG_DEBUG(console, "The thread count from the metadata is {}", ofModel.value_or(-1));
-  const auto ofUser = Config(ResourceManager::HandTrackerConfigPath()).get(settings::kNumModelCpuThreads);
+  const auto ofUser = Config::Reread().get(settings::kNumModelCpuThreads);
   return ofUser ? *ofUser : ofModel.value_or(1);
 }
 

@@ -1,6 +1,8 @@
 #include "Execution/tflite/TFLiteExecutionEngine.h"
 
 #include <algorithm>
+#include <cstdarg>
+#include <cstdio>
 #include <cstring>
 #include <map>
 #include <stdexcept>
@@ -48,6 +50,20 @@ std::vector<int32_t> dimsOf(const TfLiteTensor& tensor) {
   return {tensor.dims->data, tensor.dims->data + tensor.dims->size};
 }
 
+/// Why the runtime refuses a network belongs in our log.
+class LogReporter : public ::tflite::ErrorReporter {
+ public:
+  int Report(const char* format, va_list arguments) override {
+    va_list again;
+    va_copy(again, arguments);
+    std::string message(std::max(std::vsnprintf(nullptr, 0, format, arguments), 0), ' ');
+    std::vsnprintf(message.data(), message.size() + 1, format, again);
+    va_end(again);
+    VESK_LOG_ERROR(console, "[tflite] {}", message);
+    return static_cast<int>(message.size());
+  }
+};
+
 /// The operators of every engine of the process.
 const ::tflite::ops::builtin::BuiltinOpResolver& operators() {
   static const ::tflite::ops::builtin::BuiltinOpResolver resolver;
@@ -86,6 +102,7 @@ class TFLiteExecutionEngine : public ExecutionEngine {
   void reset();
 
   // Destroyed from the last to the first: the later ones point into those before them.
+  LogReporter reporter_;
   TensorStorage modelBytes_;
   std::map<int, Binding> bindings_;  // by tensor index
   std::unique_ptr<::tflite::FlatBufferModel> model_;
@@ -96,7 +113,7 @@ bool TFLiteExecutionEngine::load_graph(const std::vector<uint8_t>& model, const 
                                        TensorMap& tensors) {
   modelBytes_.assign(model.begin(), model.end());
   model_ = ::tflite::FlatBufferModel::BuildFromBuffer(reinterpret_cast<const char*>(modelBytes_.data()),
-                                                      modelBytes_.size());
+                                                      modelBytes_.size(), &reporter_);
   if (!model_) {
     VESK_LOG_ERROR(console, "failed to load TFLite model");
     return false;

@@ -2,10 +2,10 @@
 
 #include <Eigen/Geometry>
 #include <cmath>
-#include <iostream>
 #include <stdexcept>
 
 #include "HandTracker/hand_model/CapsuleHand.h"
+#include "log/Log.h"
 
 using Eigen::Matrix3f;
 using Eigen::Vector3f;
@@ -101,7 +101,7 @@ DecodedHand decodeHand(const RawHandPose& raw, std::optional<float> previous_len
 
 FingerShape<float> decoderFinger(int finger) {
   if (finger < 0 || finger >= CapsuleHand::kFingers) {
-    std::cout << "finger index: " << finger << " is not a valid finger index." << std::endl;
+    VESK_LOG_ERROR(console, "finger index: {} is not a valid finger index.", finger);
     throw std::runtime_error("Invalid finger index");
   }
   const FingerShape<double>& shape = CapsuleHand::defaultFinger(finger);

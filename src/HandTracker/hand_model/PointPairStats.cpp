@@ -3,8 +3,9 @@
 #include <Eigen/LU>
 #include <Eigen/SVD>
 #include <cmath>
-#include <iostream>
 #include <limits>
+
+#include "log/Log.h"
 
 using Eigen::Matrix3d;
 using Eigen::Vector3d;
@@ -30,7 +31,7 @@ void PointPairStats::fit() {
 
   const Matrix3d covariance = (crossSum - sumA / weight * sumB.transpose()) / weight;
   if (!covariance.allFinite()) {
-    std::cout << "DEBUG[121] MathUtil<FTYPE>::IsFinite(covariance) was false" << std::endl;
+    VESK_LOG_WARN(console, "DEBUG[121] MathUtil<FTYPE>::IsFinite(covariance) was false");
     return;
   }
 

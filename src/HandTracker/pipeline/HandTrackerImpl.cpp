@@ -101,7 +101,7 @@ void HandTrackerImpl::adjustExposure(const Shot& shot, const std::vector<Tensor>
   if (shot.frames.size() > 1)
     throw std::runtime_error(
         "Multiple frames provided to auto exposure controller despite frame subtraction being off");
-  auto_exposure_.update(*shot.frames.front(), patches, shot.info.frame_index);
+  auto_exposure_.update(*shot.frames.front(), mask_.mask(), patches, shot.info.frame_index);
 }
 
 /// A frame set that suits only one of the models is that one's. Otherwise every third is the secondary's.

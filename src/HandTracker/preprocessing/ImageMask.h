@@ -19,13 +19,16 @@ class ImageMask : public IPreProcessingOperation {
   /// this takes square images. Without a calibration the images count as upright.
   void setMask(const MaskConfig& mask, const std::shared_ptr<const Calibration>& calibration);
 
+  /// 255 where the pixels of a frame stay, else 0; empty without a mask.
+  const cv::Mat& mask() const { return mask_; }
+
   /// Throws when the frame isn't of the size that the mask was made for.
   void apply(ImageFrame& frame) override;
 
  private:
   const cv::Size image_size_;
   const int image_count_;
-  cv::Mat mask_;       ///< 255 where pixels stay, else 0; empty without a mask
+  cv::Mat mask_;
   cv::Mat grey_fill_;  ///< what replaces the others; empty for black
 };
 

@@ -69,6 +69,7 @@ void VeskCloseConnection(VESK_CONNECTION handle) {
 
 void VeskDestroyConnection(VESK_CONNECTION handle) {
   TracedVoid(__func__, [&](ApiCallScope& scope) {
+    if (handle && handle->connection->IsForeign()) return scope.Return();
     VeskCloseConnection(handle);
     delete handle;
     scope.Return();

@@ -48,10 +48,10 @@ bool ProtobufFileInputStream::ReadRecord(MessageLite* message) {
   uint32_t start = 0;
   if (!coded.ReadVarint32(&start)) return false;
 
-  if (start <= 2) {  // a marker: the message has an end
+  // After a marker, the message has an end. That of the file reads alike, but comes too early.
+  if (start <= 2)
     return start == marker() && message->MergePartialFromCodedStream(&coded) && coded.LastTagWas(kEnd) &&
-           coded.BytesUntilTotalBytesLimit() > 0;
-  }
+           !coded.ConsumedEntireMessage();
   if (start > kMaxRecord) return false;  // or else a length
   const CodedInputStream::Limit limit = coded.PushLimit(static_cast<int>(start));
   const bool whole = message->MergePartialFromCodedStream(&coded) && coded.BytesUntilLimit() == 0;

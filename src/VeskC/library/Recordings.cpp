@@ -28,7 +28,7 @@ eVeskRS VeskRecordingOpen(VESK_RECORDING* handle, const char* path, VESK_RECORDI
 
 eVeskRS VeskRecordingClose(VESK_RECORDING* handle) {
   if (!handle || !*handle) return eVeskRS_Success;
-  const std::unique_ptr<VESK_RECORDING_OBJECT> recording(*handle);
+  const std::unique_ptr<VESK_RECORDING_OBJECT> recording(std::exchange(*handle, nullptr));
   return Answer([&] { return recording->recording.Close() ? eVeskRS_Success : eVeskRS_UnknownError; });
 }
 

@@ -52,6 +52,11 @@ void ConnectionContext::SetServerVersions(VESK_VERSION software, VESK_VERSION pr
   server_protocol_version_ = protocol;
 }
 
+bool ConnectionContext::IsNews(const std::string& failure) {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(last_failure_, failure) != failure;
+}
+
 uint32_t ConnectionContext::policy_flags() const {
   const std::lock_guard lock(mutex_);
   return policy_flags_ | (images_ ? eVeskPolicyFlag_Images : 0);

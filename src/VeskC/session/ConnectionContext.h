@@ -44,6 +44,9 @@ class ConnectionContext {
   std::optional<VESK_VERSION> server_protocol_version() const;
   void SetServerVersions(VESK_VERSION software, VESK_VERSION protocol);
 
+  /// False for the failure that was told last: whoever refuses the login does it again every second.
+  bool IsNews(const std::string& failure);
+
   /// What new sessions ask for.
   uint32_t policy_flags() const;
   void RememberPolicyFlags(uint64_t set, uint64_t clear);
@@ -62,6 +65,7 @@ class ConnectionContext {
   std::optional<VESK_ALLOCATOR> allocator_;
   std::optional<VESK_VERSION> server_version_;
   std::optional<VESK_VERSION> server_protocol_version_;
+  std::string last_failure_;
   uint32_t policy_flags_ = 0;
   bool images_ = false;
 };

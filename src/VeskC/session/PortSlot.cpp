@@ -1,5 +1,6 @@
 #include "VeskC/session/PortSlot.h"
 
+#include <algorithm>
 #include <exception>
 #include <mutex>
 #include <utility>
@@ -11,18 +12,21 @@
 namespace vesk {
 namespace {
 
-constexpr std::chrono::milliseconds kAttemptPause{100};
+constexpr std::chrono::milliseconds kShortestPause{100}, kLongestPause{1000};
 
 }  // namespace
 
 /// What has come of the search.
 struct PortSlot::Answer {
+  const std::shared_ptr<ConnectionContext> context;
+
   std::mutex mutex;  // guards the rest; never held while a client connects or disconnects
   std::shared_ptr<VeskSession> session;
   bool failed = false;
 
-  void Begin(const std::shared_ptr<ConnectionContext>& context,
-             const std::shared_ptr<glue::IPCEndPoint>& endpoint) {
+  explicit Answer(std::shared_ptr<ConnectionContext> context) : context(std::move(context)) {}
+
+  void Begin(const std::shared_ptr<glue::IPCEndPoint>& endpoint) {
     std::shared_ptr<VeskSession> begun;
     try {
       begun = std::make_shared<VeskSession>(context, endpoint);
@@ -31,32 +35,41 @@ struct PortSlot::Answer {
       VESK_LOG_ERROR(console, "Could not begin a session: {}", error.what());
       begun.reset();
     }
+    const bool ended = !begun;
+    Set(std::move(begun), ended);
+  }
+  void Set(std::shared_ptr<VeskSession> begun, bool ended) {
     const std::lock_guard lock(mutex);
-    failed = !begun;
-    session = std::move(begun);
+    session.swap(begun);  // the old one goes without the lock
+    failed = ended;
   }
 };
 
-PortSlot::PortSlot(int32_t port, std::shared_ptr<glue::IPCClient> client,
-                   std::shared_ptr<ConnectionContext> context, TimePoint next_attempt)
+PortSlot::PortSlot(int32_t port, ClientFactory make_client, std::shared_ptr<ConnectionContext> context,
+                   TimePoint next_attempt)
     : port(port),
-      client_(std::move(client)),
-      answer_(std::make_shared<Answer>()),
-      next_attempt_(next_attempt) {
-  client_->SetConnectCallback([answer = answer_, context = std::move(context)](const auto& endpoint) {
-    answer->Begin(context, endpoint);
-  });
-}
+      make_client_(std::move(make_client)),
+      answer_(std::make_shared<Answer>(std::move(context))),
+      next_attempt_(next_attempt),
+      pause_(kShortestPause) {}
 
 PortSlot::~PortSlot() { Close(); }
 
 void PortSlot::Connect() {
   const TimePoint now = std::chrono::steady_clock::now();
-  if (connecting_ || now < next_attempt_) return;
-  next_attempt_ = now + kAttemptPause;
+  if ((connecting_ && !HasFailed()) || now < next_attempt_) return;
+  next_attempt_ = now + pause_;
+  pause_ = std::min(2 * pause_, kLongestPause);
   ApiCallScope scope("HandleTryConnect");
   VESK_LOG_DEBUG(console, "Trying to connect to port {}", port);
   try {
+    Close();
+    answer_->Set(nullptr, false);
+    connecting_ = false;
+    if (!client_) {
+      client_ = make_client_();
+      client_->SetConnectCallback([answer = answer_](const auto& endpoint) { answer->Begin(endpoint); });
+    }
     client_->Connect();
     connecting_ = true;
   } catch (const std::exception& error) {
@@ -71,14 +84,19 @@ std::shared_ptr<VeskSession> PortSlot::session() const {
   return answer_->session;
 }
 
+/// The service was found, but the connection ended before it accepted the login.
 bool PortSlot::HasFailed() const {
   const std::lock_guard lock(answer_->mutex);
   return answer_->failed ||
          (answer_->session && answer_->session->IsClosed() && !answer_->session->IsAuthenticated());
 }
 
+void PortSlot::Disconnect() {
+  if (client_) client_->Disconnect();  // waits for a session that is just beginning
+}
+
 void PortSlot::Close() {
-  client_->Disconnect();  // waits for a session that is just beginning
+  Disconnect();
   if (const auto ended = session()) ended->ReleaseImages();
 }
 

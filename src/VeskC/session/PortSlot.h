@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "IPCClient/IPCClient.h"
@@ -12,30 +13,33 @@ namespace vesk {
 class VeskSession;
 
 /// An address at which the service may be: the client that looks there, and the session that begins once it
-/// has found it. For one connection to the service; what comes after needs a new one.
+/// has found it.
 ///
-/// The polling thread connects and closes it. Any thread may ask for the session.
+/// The polling thread connects and closes it. Any thread may ask for the session, and end the connection.
 class PortSlot {
  public:
   using TimePoint = std::chrono::steady_clock::time_point;
+  /// May throw: a client takes descriptors and a thread, of which the application may have none left.
+  using ClientFactory = std::function<std::shared_ptr<glue::IPCClient>()>;
 
   /// Doesn't connect before its time: that of the slot before it with the same address.
-  PortSlot(int32_t port, std::shared_ptr<glue::IPCClient> client, std::shared_ptr<ConnectionContext> context,
+  PortSlot(int32_t port, ClientFactory make_client, std::shared_ptr<ConnectionContext> context,
            TimePoint next_attempt);
   /// Closes.
   ~PortSlot();
   PortSlot(const PortSlot&) = delete;
   PortSlot& operator=(const PortSlot&) = delete;
 
-  /// Begins to look for the service, unless it does so already. An address that can't be is logged once.
+  /// Begins to look for the service, unless it does so already. When the last session there has failed, it
+  /// begins anew, but less and less often: whoever is there may refuse every client.
   void Connect();
-  /// When the address may be tried anew: whoever is there may refuse every client at once.
+  /// When the address may be tried anew.
   TimePoint next_attempt() const { return next_attempt_; }
   /// Empty until the service has been found.
   std::shared_ptr<VeskSession> session() const;
-  /// The service was found, but the connection ended before it answered the login.
-  bool HasFailed() const;
-  /// Ends the connection and gives the application's memory back. The session stays as long as the slot.
+  /// Ends the connection, which the session notices.
+  void Disconnect();
+  /// The same, and gives the application's memory back.
   void Close();
 
   const int32_t port;
@@ -43,9 +47,13 @@ class PortSlot {
  private:
   struct Answer;
 
-  const std::shared_ptr<glue::IPCClient> client_;
+  bool HasFailed() const;
+
+  const ClientFactory make_client_;
   const std::shared_ptr<Answer> answer_;  // shared with the io thread, which must not own the client
+  std::shared_ptr<glue::IPCClient> client_;
   TimePoint next_attempt_;
+  std::chrono::milliseconds pause_;
   bool connecting_ = false;
   bool reported_ = false;
 };

@@ -15,10 +15,8 @@ constexpr int64_t kMaxPorts = 100;  // each costs a thread
 }  // namespace
 
 ServerEndpointConfig ServerEndpointConfig::Load(const Value& settings) {
-  std::ifstream file(ResourceManager::Get().Directory(ResourceLocation::System) + "/client_config.json");
-  Value value;
-  ReadJson(file, value);
-  return {value, settings};
+  const std::string folder = ResourceManager::Get().Directory(ResourceLocation::System);
+  return {ReadJsonFile(std::ifstream(folder + "/client_config.json")), settings};
 }
 
 ServerEndpointConfig::ServerEndpointConfig(const Value& file, const Value& settings) {

@@ -8,6 +8,7 @@
 #include "Metrics/Clock.h"
 #include "VeskC/shared/api_exception.h"
 #include "platform/Module.h"
+#include "transport/Connection.h"
 
 namespace vesk {
 
@@ -24,7 +25,10 @@ Message::Message SessionRequests::NewRequest(Message::Request::RequestType type,
 }
 
 uint32_t SessionRequests::Send(const Message::Message& message) {
-  if (open_ && endpoint_->Send(message.SerializeAsString())) return message.request().request_number();
+  const std::string bytes = message.SerializeAsString();
+  // The service would end the connection.
+  if (bytes.size() > ykt::net::Connection::kMaxClientPayload) throw api_exception(eVeskRS_InvalidArgument);
+  if (open_ && endpoint_->Send(bytes)) return message.request().request_number();
   on_failure_();
   throw api_exception(eVeskRS_UnexpectedClosed);
 }

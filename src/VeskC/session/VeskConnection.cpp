@@ -15,6 +15,7 @@
 #include "VeskC/shared/ApiCallScope.h"
 #include "VeskC/shared/api_exception.h"
 #include "log/Log.h"
+#include "platform/Process.h"
 #include "transport/AsioContext.h"
 #include "utility/Json.h"
 
@@ -26,6 +27,9 @@ using std::chrono::milliseconds;
 
 constexpr milliseconds kLookPause{2};
 
+/// The service allows a megabyte for the login, which holds some more.
+constexpr size_t kMaxMetadata = ykt::net::Connection::kMaxClientPayload - 4096;
+
 /// The service knows two origins.
 CoordinateFrame KnownOrigin(uint32_t origin) {
   return origin == eVeskTrackingOrigin_PrimaryCamera ? CoordinateFrame::CamZero : CoordinateFrame::VeskLegacy;
@@ -35,6 +39,7 @@ CoordinateFrame KnownOrigin(uint32_t origin) {
 
 VeskConnection::VeskConnection(const Value& config, uint32_t flags, uint32_t tracking_origin)
     : context_(std::make_shared<ConnectionContext>(this, flags, KnownOrigin(tracking_origin))),
+      process_(platform::ProcessId()),
       config_(ServerEndpointConfig::Load(config)) {
   ApiCallScope("VeskConnection").DropThrough();
 }
@@ -47,107 +52,114 @@ VeskConnection::~VeskConnection() {
 
 // ---- Reaching the service ----
 
-std::shared_ptr<PortSlot> VeskConnection::MakeSlot(int32_t port, TimePoint next_attempt) const {
-  std::shared_ptr<glue::IPCClient> client;
-  if (port == ServerEndpointConfig::kLocalSocket)
-    client = std::make_shared<glue::LocalIPCClient>(config_.tracking_server_pipe_name);
-  else
-    client = std::make_shared<glue::NetIPCClient>(config_.tracking_server_ip, port);
-  return std::make_shared<PortSlot>(port, std::move(client), context_, next_attempt);
-}
-
 void VeskConnection::OpenConnection() {
   ApiCallScope scope("OpenConnection");
-  Open({});
+  if (IsForeign()) throw api_exception(eVeskRS_NotConnected);
+  if (!open_.exchange(true)) LookForService({});
   scope.Return();
 }
 
-void VeskConnection::Open(TimePoint next_attempt) {
+void VeskConnection::LookForService(TimePoint next_attempt) {
   context_->Open();
   Slots old;  // ends without the lock
   const std::lock_guard lock(slots_mutex_);
   old.swap(slots_);
-  for (const int32_t port : config_.Ports()) slots_.push_back(MakeSlot(port, next_attempt));
-  open_ = true;
+  AddSlots(config_.Ports(), next_attempt);
+}
+
+void VeskConnection::AddSlots(const std::vector<int32_t>& ports, TimePoint next_attempt) {
+  const auto host = std::make_shared<glue::HostLookup>(config_.tracking_server_ip);
+  for (const int32_t port : ports) {
+    PortSlot::ClientFactory make_client = [host, port] {
+      return std::make_shared<glue::NetIPCClient>(host, port);
+    };
+    if (port == ServerEndpointConfig::kLocalSocket)
+      make_client = [name = config_.tracking_server_pipe_name] {
+        return std::make_shared<glue::LocalIPCClient>(name);
+      };
+    slots_.push_back(std::make_shared<PortSlot>(port, std::move(make_client), context_, next_attempt));
+  }
 }
 
 void VeskConnection::CloseConnection() {
   ApiCallScope scope("CloseConnection");
+  if (IsForeign()) return scope.Return();
+  struct Closing {
+    explicit Closing(std::atomic<int>& count) : count(count) { ++count; }
+    ~Closing() { --count; }
+    std::atomic<int>& count;
+  } const closing(closing_);
+  if (const auto slot = CurrentSlot()) slot->Disconnect();  // ends the poll that waits there
+
   const std::lock_guard poll_lock(poll_mutex_);
   open_ = false;
-  Slots ended{std::move(lost_)};
+  polled_.reset();
+  Slots ended;
   {
     const std::lock_guard lock(current_mutex_);
-    ended.push_back(std::move(current_));
+    if (current_) ended.push_back(std::move(current_));
   }
   {
     const std::lock_guard lock(slots_mutex_);
     std::move(slots_.begin(), slots_.end(), std::back_inserter(ended));
     slots_.clear();
   }
-  for (const auto& slot : ended)
-    if (slot) slot->Close();
+  for (const auto& slot : ended) slot->Close();
   scope.Return();
 }
 
+bool VeskConnection::IsForeign() const { return platform::ProcessId() != process_; }
+
 bool VeskConnection::Poll(int64_t timeout, VESK_CONNECTION_MESSAGE* message) {
   ApiCallScope scope("Poll");
+  const auto check = [this] {
+    if (closing_ > 0 || !open_ || IsForeign()) throw api_exception(eVeskRS_NotConnected);
+  };
+  check();
   const std::unique_lock lock(poll_mutex_, std::try_to_lock);
   if (!lock) throw api_exception(eVeskRS_ConcurrentPoll);
+  check();
   *message = {sizeof *message, eVeskEventType_None, nullptr, 0};
-  lost_.reset();
 
-  auto slot = CurrentSlot();
-  if (!slot && !open_) throw api_exception(eVeskRS_NotConnected);
-  if (slot) {
-    if (!slot->session()->Poll(ykt::net::deadlineAfter(milliseconds(timeout)))) return scope.Return(false);
-  } else {
-    slot = FindService(milliseconds(timeout));
-    if (!slot) return scope.Return(false);
-    Establish(slot);
-  }
-  const PendingEvent& event = slot->session()->event();
+  const TimePoint deadline = ykt::net::deadlineAfter(milliseconds(timeout));
+  polled_ = GetSession();
+  if (!polled_)
+    polled_ = FindService(deadline);
+  else if (!polled_->Poll(deadline))
+    polled_.reset();
+  check();
+  if (!polled_) return scope.Return(false);
+  const PendingEvent& event = polled_->event();
   event.Describe(message);
-  if (event.type() == eVeskEventType_ConnectionLost) Reopen(std::move(slot));
+  if (event.type() == eVeskEventType_ConnectionLost) Reopen();
   return scope.Return(true);
 }
 
-std::shared_ptr<PortSlot> VeskConnection::FindService(milliseconds timeout) {
-  const TimePoint start = Clock::now();
-  const TimePoint end = ykt::net::deadlineAfter(timeout);
+std::shared_ptr<VeskSession> VeskConnection::FindService(TimePoint deadline) {
   Slots slots;
   {
     const std::lock_guard lock(slots_mutex_);
     slots = slots_;
   }
-  // Each address gets its share of the time to answer the login.
-  const TimePoint share = slots.empty() ? end : start + (end - start) / static_cast<int>(slots.size());
   for (;;) {
-    for (const auto& slot : slots) slot->Connect();
-    for (auto& slot : slots)
-      if (PollNewSession(&slot, share)) return slot;
-    if (Clock::now() >= end) break;
-    std::this_thread::sleep_until(std::min(Clock::now() + kLookPause, end));
+    for (const auto& slot : slots) {
+      auto session = slot->session();
+      if (session && session->Poll({})) {
+        if (session->IsAuthenticated()) Establish(slot);
+        return session;
+      }
+      slot->Connect();
+    }
+    if (closing_ > 0 || Clock::now() >= deadline) break;
+    std::this_thread::sleep_until(std::min(Clock::now() + kLookPause, deadline));
   }
 
   const std::lock_guard lock(slots_mutex_);
   if (!config_.AddDefaultPorts()) return nullptr;
-  for (const int32_t port : config_.Ports())
-    if (port != ServerEndpointConfig::kLocalSocket) slots_.push_back(MakeSlot(port, {}));
+  std::vector<int32_t> ports = config_.Ports();
+  ports.erase(std::remove(ports.begin(), ports.end(), ServerEndpointConfig::kLocalSocket), ports.end());
+  AddSlots(ports, {});
   return nullptr;
-}
-
-bool VeskConnection::PollNewSession(std::shared_ptr<PortSlot>* slot, TimePoint deadline) {
-  const auto session = (*slot)->session();
-  if (session) session->Poll(deadline);
-  if (session && session->IsAuthenticated()) return true;
-  if (!(*slot)->HasFailed()) return false;
-
-  const auto failed = *slot;  // ends without the lock
-  const std::lock_guard lock(slots_mutex_);
-  *slot = MakeSlot(failed->port, failed->next_attempt());
-  std::replace(slots_.begin(), slots_.end(), failed, *slot);
-  return false;
 }
 
 void VeskConnection::Establish(const std::shared_ptr<PortSlot>& slot) {
@@ -161,17 +173,18 @@ void VeskConnection::Establish(const std::shared_ptr<PortSlot>& slot) {
   others.swap(slots_);
 }
 
-void VeskConnection::Reopen(std::shared_ptr<PortSlot> lost) {
+void VeskConnection::Reopen() {
+  std::shared_ptr<PortSlot> lost;
   {
     const std::lock_guard lock(current_mutex_);
-    current_.reset();
+    lost.swap(current_);
   }
   lost->Close();
-  Open(lost->next_attempt());
-  lost_ = std::move(lost);
+  LookForService(lost->next_attempt());
 }
 
 std::shared_ptr<PortSlot> VeskConnection::CurrentSlot() const {
+  if (IsForeign()) return nullptr;
   const std::lock_guard lock(current_mutex_);
   return current_;
 }
@@ -225,6 +238,7 @@ eVeskRS VeskConnection::GetVersion(eVeskVersionPart part, VESK_VERSION* version)
 eVeskRS VeskConnection::SetMetadata(const std::string& metadata) {
   ApiCallScope scope("SetMetadata");
   const std::string text = WriteJson(Value::parse(metadata));
+  if (text.size() > kMaxMetadata) return scope.Return(eVeskRS_InvalidArgument);
   if (!context_->SetMetadata(text)) return scope.Return(eVeskRS_Unsupported);
   VESK_LOG_TRACE(veskc, "Connection metadata Input: {}", metadata);
   VESK_LOG_DEBUG(veskc, "Connection metadata Output: {}", text);
@@ -362,18 +376,27 @@ eVeskRS VeskConnection::GetPointMapping(VESK_POINT_MAPPING* buffer, uint64_t* si
 
 // ---- Requests ----
 
+template <typename Request>
+void VeskConnection::ForDevice(const VeskDevice* device, Request request) const {
+  const auto session = RequireSession();
+  Reference<VeskDevice> primary;
+  if (!device && context_->multi_device()) primary = session->devices().Find(session->devices().primary());
+  request(*session, device ? device : primary.get());
+}
+
 void VeskConnection::SetPolicyFlags(const VeskDevice* device, uint64_t set, uint64_t clear, bool remember) {
   ApiCallScope scope("SetPolicyFlags");
   if (remember) context_->RememberPolicyFlags(set, clear);
   context_->RememberImages(set, clear);
-  RequireSession()->requests().SetPolicyFlags(device, static_cast<uint32_t>(set),
-                                              static_cast<uint32_t>(clear));
+  ForDevice(device, [&](VeskSession& session, const VeskDevice* about) {
+    session.requests().SetPolicyFlags(about, static_cast<uint32_t>(set), static_cast<uint32_t>(clear));
+  });
   scope.Return();
 }
 
 void VeskConnection::GetTrackingMode(const VeskDevice* device) {
   ApiCallScope scope("GetTrackingMode");
-  RequireSession()->GetTrackingMode(device);
+  ForDevice(device, [](VeskSession& session, const VeskDevice* about) { session.GetTrackingMode(about); });
   scope.Return();
 }
 
@@ -384,14 +407,17 @@ void VeskConnection::SetPause(bool pause) {
 }
 
 void VeskConnection::SetClassifierThresholds(const VeskDevice* device, float init, float kill) {
-  const auto session = RequireSession();
-  for (const float threshold : {init, kill})
-    if (!(threshold >= 0 && threshold <= 1)) throw api_exception(eVeskRS_InvalidArgument);
-  session->requests().SetClassifierThresholds(device, init, kill);
+  ForDevice(device, [&](VeskSession& session, const VeskDevice* about) {
+    for (const float threshold : {init, kill})
+      if (!(threshold >= 0 && threshold <= 1)) throw api_exception(eVeskRS_InvalidArgument);
+    session.requests().SetClassifierThresholds(about, init, kill);
+  });
 }
 
 void VeskConnection::SetDeviceHints(const VeskDevice* device, const char* const* hints) {
-  RequireSession()->requests().SetDeviceHints(device, hints);
+  ForDevice(device, [&](VeskSession& session, const VeskDevice* about) {
+    session.requests().SetDeviceHints(about, hints);
+  });
 }
 
 uint32_t VeskConnection::RequestConfigValue(const char* key) {

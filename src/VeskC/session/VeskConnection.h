@@ -37,10 +37,13 @@ class VeskConnection : public std::enable_shared_from_this<VeskConnection> {
   /// Closes.
   ~VeskConnection();
 
-  /// Lets the following polls connect.
+  /// Lets the following polls connect. Nothing changes when it is open already.
   void OpenConnection();
-  /// Waits for a poll that is running.
+  /// Ends a poll that is running, with `eVeskRS_NotConnected`.
   void CloseConnection();
+  /// Whether another process has made this connection, of which this one is a fork. It has none of the
+  /// threads and must leave the sockets alone: it can neither use the connection nor destroy it.
+  bool IsForeign() const;
   /// Waits up to so many milliseconds for an event; false when there was none. Throws
   /// `eVeskRS_ConcurrentPoll` while another thread polls.
   bool Poll(int64_t timeout, VESK_CONNECTION_MESSAGE* message);
@@ -99,31 +102,36 @@ class VeskConnection : public std::enable_shared_from_this<VeskConnection> {
   using TimePoint = std::chrono::steady_clock::time_point;
 
   /// Begins to look for the service, but not before the given time.
-  void Open(TimePoint next_attempt);
-  /// With the slots mutex held.
-  std::shared_ptr<PortSlot> MakeSlot(int32_t port, TimePoint next_attempt) const;
+  void LookForService(TimePoint next_attempt);
+  /// Adds the ports to those where the service is looked for. With the slots mutex held.
+  void AddSlots(const std::vector<int32_t>& ports, TimePoint next_attempt);
 
   // With the poll mutex held.
-  /// Empty when the time is up.
-  std::shared_ptr<PortSlot> FindService(std::chrono::milliseconds timeout);
-  /// True when the service has answered the login. Replaces a slot whose connection ended before.
-  bool PollNewSession(std::shared_ptr<PortSlot>* slot, TimePoint deadline);
+  /// Looks at all addresses until a session has an event: the service has accepted the login, or tells why it
+  /// doesn't. Empty when the time is up.
+  std::shared_ptr<VeskSession> FindService(TimePoint deadline);
   void Establish(const std::shared_ptr<PortSlot>& slot);
-  void Reopen(std::shared_ptr<PortSlot> lost);
+  void Reopen();
 
   std::shared_ptr<PortSlot> CurrentSlot() const;
   /// Empty without a connection to the service.
   std::shared_ptr<VeskSession> GetSession() const;
   /// Throws `eVeskRS_NotConnected`.
   std::shared_ptr<VeskSession> RequireSession() const;
+  /// Calls `request` with the session and the device. A null device becomes the primary one for applications
+  /// that tell devices apart; the others leave the choice to the service.
+  template <typename Request>
+  void ForDevice(const VeskDevice* device, Request request) const;
   /// Null when none is known.
   std::shared_ptr<const Calibration> GetCalibration(const VeskDevice* device) const;
   std::shared_ptr<const FrameHistory> GetFrameHistory(const VeskDevice* device) const;
 
   const std::shared_ptr<ConnectionContext> context_;
+  const int process_;  // that made this
 
-  std::mutex poll_mutex_;           // held by the one who polls or closes, and taken before all others
-  std::shared_ptr<PortSlot> lost_;  // by poll_mutex_; its session holds the event that told so
+  std::mutex poll_mutex_;                // held by the one who polls or closes, and taken before all others
+  std::shared_ptr<VeskSession> polled_;  // by poll_mutex_; it holds the event of the last poll
+  std::atomic<int> closing_ = 0;         // who closes now: no poll may begin or go on
 
   mutable std::mutex slots_mutex_;  // guards the next two; never held while a client connects or disconnects
   ServerEndpointConfig config_;

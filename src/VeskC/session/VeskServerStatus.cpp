@@ -46,7 +46,7 @@ VeskServerStatusManager& VeskServerStatusManager::Instance() {
 
 eVeskRS VeskServerStatusManager::GetVeskServerStatus(int64_t timeout, VESK_SERVER_STATUS** status) {
   if (!status) return eVeskRS_InvalidArgument;
-  const std::chrono::seconds wait(timeout / 1000);
+  const std::chrono::milliseconds wait(timeout);
   ControlClient client;
 
   const auto info = client.Request(JsonMessage("GetServerInfo"), wait);

@@ -18,8 +18,7 @@ class VeskServerStatusManager {
   /// Never destroyed: applications may ask while the process ends.
   static VeskServerStatusManager& Instance();
 
-  /// Waits up to so many milliseconds for each of two answers, rounded down to seconds. Throws when there is
-  /// no service.
+  /// Waits up to so many milliseconds for each of two answers. Throws when there is no service.
   eVeskRS GetVeskServerStatus(int64_t timeout, VESK_SERVER_STATUS** status);
   eVeskRS Release(const VESK_SERVER_STATUS* status);
 

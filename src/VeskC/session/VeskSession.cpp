@@ -20,10 +20,8 @@ using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
 uint32_t FutureLimit() {
-  std::ifstream file = ResourceManager::OpenHandTrackerConfig();
-  Value config;
-  ReadJson(file, config);
-  return config.getOr(settings::kFutureNearestFrameLimit.key, settings::kFutureNearestFrameLimit.fallback);
+  return ReadJsonFile(ResourceManager::OpenHandTrackerConfig())
+      .getOr(settings::kFutureNearestFrameLimit.key, settings::kFutureNearestFrameLimit.fallback);
 }
 
 /// Does what may fail without failing the poll: a connection that has ended is told by an event of its own.
@@ -73,16 +71,15 @@ bool VeskSession::Poll(TimePoint deadline) {
   event_.Clear();
   images_.ReleaseFinished();
   KeepAlive();
+  const auto lost = [this] { return IsAuthenticated() && IsClosed(); };
   while (!event_) {
     if (queue_.DispatchEvent() && event_) break;
     // What waits is read even when the time is up: images come in many messages, and an application that
     // polls without waiting until it gets nothing would fall behind.
-    const bool received = Receive(deadline);
-    if (IsClosed()) {
-      if (IsAuthenticated()) RaiseConnectionLost();
+    if (lost())
+      RaiseConnectionLost();
+    else if (!Receive(deadline) && !lost())
       break;
-    }
-    if (!received) break;
   }
   if (!event_) queue_.DispatchEvent();
   return static_cast<bool>(event_);
@@ -154,6 +151,7 @@ void VeskSession::HandleResponse(const Message::Response& response, uint32_t dev
 }
 
 void VeskSession::HandleEvent(const Message::Event& event, uint32_t device_id) {
+  if (!event.has_type()) return;  // one that this library doesn't know: it would read as the default, a frame
   switch (event.type()) {
     case Message::Event::Frame:
       return HandleFrame(event.frame(), device_id);
@@ -199,20 +197,25 @@ void VeskSession::HandleEvent(const Message::Event& event, uint32_t device_id) {
 
 void VeskSession::HandleLogin(const Message::Response& response) {
   const Message::AuthenticateResponse& login = response.authenticate();
-  if (login.client_id() == 0) throw api_exception(eVeskRS_InvalidClientID);
-  requests_.SetClientId(login.client_id());
+  if (login.client_id() == 0) Refuse(eVeskRS_InvalidClientID);
   context_->SetServerVersions(ParseVersion(login.software_version()), ParseVersion(login.protocol_version()));
-  if (requests_.policy_flags() & eVeskPolicyFlag_Images)
-    requests_.SetPolicyFlags(nullptr, eVeskPolicyFlag_Images, 0);
-
   if (response.result() != Message::Success) {
     queue_.Add([this, version = login.protocol_version()] { HandleRefusal(version); });
-    requests_.Close();
-    throw api_exception(eVeskRS_ProtocolError);
+    Refuse(eVeskRS_ProtocolError);
   }
+  requests_.SetClientId(login.client_id());
   HandleHeartbeat(login.heartbeat());
   event_.Raise(eVeskEventType_Connection, 0, VESK_CONNECTION_EVENT{login.connection_flags()});
-  requests_.RequestDeviceList();
+  Try([this] {  // the service may have gone already
+    if (requests_.policy_flags() & eVeskPolicyFlag_Images)
+      requests_.SetPolicyFlags(nullptr, eVeskPolicyFlag_Images, 0);
+    requests_.RequestDeviceList();
+  });
+}
+
+void VeskSession::Refuse(eVeskRS reason) {
+  requests_.Close();
+  throw api_exception(reason);
 }
 
 void VeskSession::HandleRefusal(const std::string& service_protocol) {
@@ -220,7 +223,7 @@ void VeskSession::HandleRefusal(const std::string& service_protocol) {
       "The authentication failed. Client and server protocol versions are not compatible. \n"
       "Server protocol version:" +
       service_protocol + "\nClient protocol version:" + kProtocolVersion;
-  VESK_LOG_ERROR(console, "{}", event_.text);
+  if (context_->IsNews(event_.text)) VESK_LOG_ERROR(console, "{}", event_.text);
   event_.Raise(eVeskEventType_LogEvent, 0,
                VESK_LOG_EVENT{eVeskLogSeverity_Error, GetNowMicroseconds(), event_.text.c_str()});
 }
@@ -364,11 +367,7 @@ void VeskSession::ReceiveImages() {
   }
   event_.Raise(eVeskEventType_Image, device_id, images_.MakeEvent(*images, calibration.get(), correction_));
 
-  if (!endpoint_->DropStaleMessages()) return;
-  Try([this] {  // news of devices and policy may have been among them
-    requests_.RequestDeviceList();
-    requests_.SetPolicyFlags(nullptr, 0, 0);
-  });
+  endpoint_->DropStaleMessages();
 }
 
 void VeskSession::GetTrackingMode(const VeskDevice* device) {

@@ -73,6 +73,7 @@ class VeskSession {
   void HandleEvent(const Message::Event& event, uint32_t device_id);
 
   void HandleLogin(const Message::Response& response);
+  [[noreturn]] void Refuse(eVeskRS reason);
   void HandleRefusal(const std::string& service_protocol);
   void HandleHeartbeat(const Message::Heartbeat& heartbeat);
   void HandleFrame(const Message::Frame& frame, uint32_t device_id);

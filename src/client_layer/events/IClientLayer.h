@@ -44,7 +44,8 @@ struct DeviceDetails {
 };
 
 /// The client layer as the network layer and the control channel see it. Any thread may call. What is set
-/// holds for all clients and devices unless a device is named, and is saved before the call returns.
+/// holds for all clients and devices unless a device is named, and is saved before the call returns. When
+/// that fails, the call throws, and what was set holds all the same.
 class IClientLayer {
  public:
   virtual ~IClientLayer() = default;

@@ -36,8 +36,6 @@ class AsioServer : public Server {
   }
 
  private:
-  /// What the service's clients send is short.
-  static constexpr std::uint32_t kMaxPayload = 1 << 20;
   /// After an error, which is mostly a lack of file descriptors.
   static constexpr std::chrono::milliseconds kRetryDelay{100};
 
@@ -55,7 +53,7 @@ class AsioServer : public Server {
     startAccept();
 
     const auto connection = std::make_shared<ConnectionType>(context_, std::move(socket));
-    connection->setMaxPayload(kMaxPayload);
+    connection->setMaxPayload(Connection::kMaxClientPayload);
     if (connection->isConnected()) addConnection(connection);
   }
 

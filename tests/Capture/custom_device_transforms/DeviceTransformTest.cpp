@@ -32,12 +32,14 @@ TEST_F(DeviceTransformTest, KeepsWhatAUserHasSet) {
   EXPECT_EQ(camera.find("A", "TQ880"), Matrix4f::Identity());
   EXPECT_FALSE(camera.is_known());
   camera.set("A", transform);
+  camera.save("A");
   EXPECT_EQ(camera.find("A", "TQ880"), transform);
   EXPECT_TRUE(camera.is_known() && camera.is_custom());
 
   EXPECT_EQ(DeviceTransform().find("A", "TQ880"), transform);
   EXPECT_EQ(DeviceTransform().find("B", "TQ880"), Matrix4f::Identity());
   camera.unset("A", "TQ880");
+  camera.save("A");
   EXPECT_FALSE(camera.is_known() || camera.is_custom());
   EXPECT_EQ(DeviceTransform().find("A", "TQ880"), Matrix4f::Identity());
 }
@@ -49,6 +51,7 @@ TEST_F(DeviceTransformTest, PrefersACamerasOwnEntryToTheDefault) {
 
   DeviceTransform camera;
   camera.set("A", Matrix4f::Identity() * 2);
+  camera.save("A");
   EXPECT_EQ(DeviceTransform().find("A", ""), Matrix4f::Identity() * 2);
   camera.unset("A", "");
   EXPECT_EQ(camera.find("A", ""), common);
@@ -61,17 +64,16 @@ TEST_F(DeviceTransformTest, ADamagedFileStopsNoCamera) {
     DeviceTransform camera;
     EXPECT_EQ(camera.find("A", ""), Matrix4f::Identity()) << text;
     camera.set("A", Matrix4f::Zero());
+    camera.save("A");
     EXPECT_EQ(DeviceTransform().find("A", ""), Matrix4f::Zero()) << text;
   }
 }
 
-TEST_F(DeviceTransformTest, StaysUntilItIsGoneFromTheFile) {
+TEST_F(DeviceTransformTest, HoldsWhenItCantBeSaved) {
   DeviceTransform camera;
+  std::filesystem::create_directory(folder / "custom_device_transforms.json");
   camera.set("A", Matrix4f::Zero());
-  const auto file = folder / "custom_device_transforms.json";
-  std::filesystem::remove(file);
-  std::filesystem::create_directory(file);
-  for (int attempt : {1, 2}) EXPECT_THROW(camera.unset("A", ""), std::runtime_error) << attempt;
+  EXPECT_THROW(camera.save("A"), std::runtime_error);
   EXPECT_TRUE(camera.is_custom());
 }
 
@@ -80,7 +82,10 @@ TEST_F(DeviceTransformTest, CamerasKeepEachOthersEntries) {
   std::vector<std::thread> users;
   for (int i = 0; i < 4; ++i) {
     users.emplace_back([&, i] {
-      for (int n = 0; n <= 20; ++n) cameras[i].set(std::to_string(i), Matrix4f::Identity() * n);
+      for (int n = 0; n <= 20; ++n) {
+        cameras[i].set(std::to_string(i), Matrix4f::Identity() * n);
+        cameras[i].save(std::to_string(i));
+      }
     });
   }
   for (auto& user : users) user.join();

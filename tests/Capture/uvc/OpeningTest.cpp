@@ -126,6 +126,8 @@ TEST_F(Opening, GivesEveryModelItsFramesAndCalibration) {
 
     camera->set_camera_orientation(CameraOrientation::FixedInverted);
     EXPECT_EQ(camera->get_calibration_type(), expected.calibration);
+    camera->close();
+    EXPECT_GT(camera->get_last_frame_time(), 0u) << "of a frame that is still being tracked";
   }
 }
 

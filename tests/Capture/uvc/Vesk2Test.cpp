@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstring>
 #include <opencv2/calib3d.hpp>
 #include <opencv2/imgproc.hpp>
 #include <tuple>
@@ -66,14 +67,28 @@ TEST_F(Vesk2, ConfiguresTheCamera) {
   EXPECT_FALSE(camera->get_xu(0, 5, reading, 4));
   EXPECT_FALSE(camera->get_xu(3, 5, reading, 4));
 
-  // A camera that restarts forgets its gain.
-  camera->set_gain(15);
-  written();
-  EXPECT_TRUE(camera->read());
-  EXPECT_THAT(written(), ElementsAre("ovt 2: 02 00 10 18 80 7a", "ovt 2: 02 00 18 18 80 7a", "14=2"));
-  EXPECT_TRUE(camera->read());
-  EXPECT_THAT(written(), IsEmpty());
-  EXPECT_EQ(camera->get_gain(), 2);
+  // A camera that restarts forgets its gain: here it takes another one than it was sent.
+  for (const int gain : {2, 9}) {
+    simulated->intercept([](Access& access) {
+      const double power_on = 15;
+      if (access.write && access.number == camwright::CAP_PROP_GAIN)
+        std::memcpy(access.data.data(), &power_on, sizeof power_on);
+      return true;
+    });
+    EXPECT_TRUE(camera->set_gain(gain));
+    simulated->intercept({});
+    written();
+    EXPECT_TRUE(camera->read());
+    EXPECT_THAT(written(), ElementsAre("ovt 2: 02 00 10 18 80 7a", "ovt 2: 02 00 18 18 80 7a",
+                                       fmt::format("14={}", gain)));
+    EXPECT_TRUE(camera->read());
+    EXPECT_THAT(written(), IsEmpty());
+    EXPECT_EQ(camera->get_gain(), gain);
+  }
+  EXPECT_FALSE(camera->set_gain(1000));
+  EXPECT_TRUE(camera->set_gain(7));
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(camera->read());
+  EXPECT_EQ(camera->get_gain(), 7);
 }
 
 TEST_F(Vesk2, KeepsExposureAndPulseWidthInTheirRange) {
@@ -178,6 +193,10 @@ TEST_F(Vesk2, MakesImagesLikeThoseOfOlderCameras) {
       const Point2 expected = camera->get_calibration()->RectilinearToPixel(ray, image);
       EXPECT_LT((centre - expected).norm(), 1)
           << centre.transpose() << " instead of " << expected.transpose();
+      for (const Point2& wide : {ray, Point2(2, 0), Point2(-1, 3)}) {
+        const Point2 pixel = camera->get_calibration()->RectilinearToPixel(wide, image);
+        EXPECT_LT((camera->get_calibration()->PixelToRectilinear(pixel, image) - wide).norm(), 1e-3);
+      }
     }
     EXPECT_EQ(camera->get_calibration()->get_baseline(), 64'000);
   }

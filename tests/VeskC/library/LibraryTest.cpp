@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 #include <pthread.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <cmath>
 #include <functional>
@@ -180,6 +183,23 @@ TEST_F(Library, LetsApplicationsCancelAThread) {
   void* result = nullptr;
   pthread_join(thread, &result);
   EXPECT_EQ(result, PTHREAD_CANCELED);
+  FindCamera();  // the connection is still of use
+}
+
+TEST_F(Library, LeavesTheConnectionToTheParentOfAFork) {
+  const pid_t child = fork();
+  if (child == 0) {
+    VESK_CONNECTION_MESSAGE message;
+    const bool refused = VeskPollConnection(connection, 60000, &message) == eVeskRS_NotConnected &&
+                         VeskSetPolicyFlags(connection, 4, 0) == eVeskRS_NotConnected;
+    VeskDestroyConnection(connection);
+    _exit(refused ? 0 : 1);
+  }
+  int status = -1;
+  for (int i = 0; i < 2000 && waitpid(child, &status, WNOHANG) == 0; ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  kill(child, SIGKILL);
+  EXPECT_EQ(status, 0);
   FindCamera();  // the connection is still of use
 }
 

@@ -1,9 +1,10 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cstring>
 #include <fstream>
 #include <iterator>
 #include <random>
+#include <set>
 #include <vector>
 
 #include "VeskC/VeskC.h"
@@ -56,6 +57,7 @@ class Recording : public testing::Test {
     EXPECT_EQ(+status.mode, 0u) << "it has ended";
     EXPECT_EQ(VeskRecordingReadSize(recording, &size), eVeskRS_InvalidArgument);
     EXPECT_EQ(VeskRecordingClose(&recording), eVeskRS_Success);
+    EXPECT_EQ(recording, nullptr);
     found.push_back(result);
     return found;
   }
@@ -95,6 +97,19 @@ TEST_F(Recording, ReadsRecordsWithALength) {
   EXPECT_EQ(Read(), kNothing) << "cut between two fields";
   SetBytes("\xff\xff\xff\xff\x0f" + message);
   EXPECT_EQ(Read(), kNothing);
+}
+
+TEST_F(Recording, EndsWhereItWasCutOff) {
+  for (const uint32_t mode : {0u, kCompressed}) {
+    Write(mode);
+    const std::string bytes = Bytes();
+    std::set<std::vector<int>> found;
+    for (size_t size = 0; size < bytes.size(); size += 19) {
+      SetBytes(bytes.substr(0, size));
+      found.insert(Read(mode));
+    }
+    EXPECT_THAT(found, testing::IsSubsetOf({kNothing, {1, 2, eVeskRS_UnknownError}, kAll}));
+  }
 }
 
 TEST_F(Recording, SurvivesDamage) {

@@ -2,6 +2,7 @@
 
 #include <stdlib.h>
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
@@ -63,6 +64,7 @@ class Service : ykt::net::ServerListener, ykt::net::MessageObserver {
   }
 
   static constexpr char kName[] = "service";
+  std::atomic<bool> hangs_up = false;  ///< right behind its answer to a login
 
  private:
   void onClientConnected(const std::shared_ptr<ykt::net::Server>&,
@@ -80,8 +82,10 @@ class Service : ykt::net::ServerListener, ykt::net::MessageObserver {
                  ykt::net::ByteView payload) override {
     const std::string text = wire_.Decode({reinterpret_cast<const char*>(payload.data()), payload.size()});
     const std::lock_guard lock(mutex_);
-    if (text.find("type: Authenticate") != std::string::npos && !login_answer_.empty())
+    if (text.find("type: Authenticate") != std::string::npos && !login_answer_.empty()) {
       client->send(1, wire_.Encode(login_answer_));
+      if (hangs_up) client->close();
+    }
     heard_.push_back(text);
     heard_something_.notify_all();
   }

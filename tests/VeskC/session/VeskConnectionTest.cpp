@@ -1,4 +1,6 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <random>
 #include <thread>
@@ -59,7 +61,10 @@ TEST(ServerEndpointConfig, ListsTheAddressesOfTheService) {
 TEST(VeskConnection, TriesTheOtherAddressesWhenOneCannotBe) {
   Client client(0, R"({"tracking_server_ip": "no such host", "tracking_server_port": 1})");
   client.connection->OpenConnection();
+  const auto start = std::chrono::steady_clock::now();
   for (int twice = 0; twice < 2; ++twice) EXPECT_EQ(client.Poll(1), "none");
+  client.connection->CloseConnection();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 2s) << "nobody waits for the name server";
   Client other(0, R"({"tracking_server_pipe_name": "not/a/name"})");
   other.connection->OpenConnection();
   EXPECT_EQ(other.Poll(1), "none");
@@ -106,6 +111,54 @@ TEST(VeskConnection, LetsOneThreadPoll) {
   while (client.Poll(0) != "ConcurrentPoll") std::this_thread::yield();
   service.Stop();
   polling.join();
+}
+
+TEST(VeskConnection, ClosesBesideAThreadThatPolls) {
+  Service service;
+  Client client;
+  client.connection->OpenConnection();
+  std::atomic<bool> stop = false;
+  std::thread polling([&] {
+    while (!stop) client.Poll(60000);
+  });
+  for (int round = 0; round < 3; ++round) {
+    std::this_thread::sleep_for(50ms);
+    const auto start = std::chrono::steady_clock::now();
+    client.connection->CloseConnection();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
+    EXPECT_EQ(client.connection->GetConnectionStatus(), eVeskConnectionStatus_NotConnected);
+    if (round == 0) service.Start();  // from now on there is somebody to connect to
+    client.connection->OpenConnection();
+  }
+  stop = true;
+  client.connection->CloseConnection();
+  polling.join();
+}
+
+TEST(VeskConnection, ComesBackAfterALackOfDescriptors) {
+  Service service;
+  service.Start();
+  Client client;
+  client.connection->OpenConnection();
+  EXPECT_EQ(client.Poll(), "connection 5");
+  rlimit limit{};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  limit.rlim_cur = 100;
+  setrlimit(RLIMIT_NOFILE, &limit);
+  const auto take_all = [] {
+    std::vector<int> taken;
+    for (int copy = dup(0); copy >= 0; copy = dup(0)) taken.push_back(copy);
+    return taken;
+  };
+  std::vector<int> taken = take_all();
+  service.Stop();
+  for (const int more : take_all()) taken.push_back(more);
+  EXPECT_EQ(client.Poll(), "lost");
+  for (const int more : take_all()) taken.push_back(more);
+  EXPECT_EQ(client.Poll(20), "none");
+  for (const int descriptor : taken) close(descriptor);
+  service.Start();
+  EXPECT_EQ(client.Poll(), "connection 5");
 }
 
 /// Applications poll, ask and close as they like while the service comes and goes.

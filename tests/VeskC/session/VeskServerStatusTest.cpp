@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <locale>
 #include <mutex>
 #include <string>
 
@@ -27,7 +28,15 @@ struct Handler : IMessageHandler {
   std::string devices;
 };
 
+/// As in many countries: "1.024,5".
+struct OtherNumbers : std::numpunct<char> {
+  char do_decimal_point() const override { return ','; }
+  char do_thousands_sep() const override { return '.'; }
+  std::string do_grouping() const override { return "\3"; }
+};
+
 TEST(VeskServerStatus, TellsVersionAndDevices) {
+  std::locale::global(std::locale(std::locale::classic(), new OtherNumbers));
   const test::TemporaryFolder folder;
   const std::string port = std::to_string(20000 + getpid() % 10000);
   std::filesystem::create_directories(folder / "Zorvalith/HandTracker");
@@ -41,20 +50,20 @@ TEST(VeskServerStatus, TellsVersionAndDevices) {
 
   VeskServerStatusManager& manager = VeskServerStatusManager::Instance();
   VESK_SERVER_STATUS* status = nullptr;
-  EXPECT_EQ(manager.GetVeskServerStatus(9999, nullptr), eVeskRS_InvalidArgument);
-  EXPECT_NE(test::errorOf([&] { manager.GetVeskServerStatus(9999, &status); }), "")
+  EXPECT_EQ(manager.GetVeskServerStatus(999, nullptr), eVeskRS_InvalidArgument);
+  EXPECT_NE(test::errorOf([&] { manager.GetVeskServerStatus(999, &status); }), "")
       << "no devices in the answer";
   for (const char* const devices : {"{}", "[5]", R"([{"serial_number": "A", "type": "T"}, {"type": "T"}])"}) {
     handler->devices = devices;
-    EXPECT_EQ(manager.GetVeskServerStatus(9999, &status), eVeskRS_UnknownError) << devices;
+    EXPECT_EQ(manager.GetVeskServerStatus(999, &status), eVeskRS_UnknownError) << devices;
   }
   EXPECT_EQ(status, nullptr);
 
   handler->devices =
       R"([{"serial_number": "B", "type": "Sorrel"}, {"serial_number": "A", "type": "T", "more": 1}])";
   VESK_SERVER_STATUS* other = nullptr;
-  EXPECT_EQ(manager.GetVeskServerStatus(9999, &status), eVeskRS_Success);
-  EXPECT_EQ(manager.GetVeskServerStatus(9999, &other), eVeskRS_Success);
+  EXPECT_EQ(manager.GetVeskServerStatus(999, &status), eVeskRS_Success);
+  EXPECT_EQ(manager.GetVeskServerStatus(999, &other), eVeskRS_Success);
   EXPECT_EQ(manager.Release(other), eVeskRS_Success);
   EXPECT_EQ(manager.Release(other), eVeskRS_InvalidArgument);
   EXPECT_STREQ(status->version, "42");

@@ -104,6 +104,24 @@ TEST_F(LoggedIn, TurnsMessagesIntoEvents) {
   EXPECT_EQ(points->points[0].z, 6);
 }
 
+TEST_F(LoggedIn, PassesOverEventsThatItDoesNotKnow) {
+  // An event of type 499 about camera A, which the schema of the test can't write either.
+  service.Send(1, std::string("\x08\x66\x22\x03\x08\xf3\x03\x2a\x01\x41", 10));
+  service.Say(R"(kind: Event event { type: LogMessage log_message { text: "end" } })");
+  EXPECT_EQ(client.Poll(), "log 0 end");
+}
+
+TEST_F(LoggedIn, SendsNothingThatTheServiceWouldHangUpOn) {
+  const std::string words((1 << 20) + 1, 'x');
+  VESK_VARIANT text{};
+  text.type = eVeskValueType_String;
+  text.string = words.c_str();
+  EXPECT_EQ(FailureOf([&] { client.connection->SaveConfigValue("k", text); }), "InvalidArgument");
+  EXPECT_EQ(Client().connection->SetMetadata('"' + words + '"'), eVeskRS_InvalidArgument);
+  client.connection->RequestConfigValue("k");
+  EXPECT_THAT(service.Hear(), HasSubstr("type: Config"));
+}
+
 TEST_F(LoggedIn, SendsRequests) {
   VeskConnection& connection = *client.connection;
   VeskDevice* const camera = connection.FindDevice(2);
@@ -168,15 +186,15 @@ TEST_F(LoggedIn, GetsImagesOnlyWhenItWantsThem) {
   ImageMessage().Send(service);
   EXPECT_EQ(client.Poll(), "event 265 @1");
 
-  // An application that didn't poll for long gets the next image and not the old ones, nor what came between.
+  // An application that didn't poll for long gets the next image and not the old ones, but all other news.
   ImageMessage().Send(service);
-  service.Say(R"(kind: Event event { type: Device devices { } })");
+  service.Say(R"(kind: Event device_serial: "A" event { type: Frame frame { frame_id: 3 } })");
+  service.Say(R"(kind: Event event { type: LogMessage log_message { text: "news" } })");
   ImageMessage().Send(service);
   std::this_thread::sleep_for(std::chrono::milliseconds(2100));
   EXPECT_EQ(client.Poll(0), "event 265 @1") << "all of its parts wait";
   EXPECT_THAT(service.Hear(), HasSubstr("type: Ping")) << "one for all the seconds";
-  EXPECT_THAT(service.Hear(), HasSubstr("type: Device"));
-  EXPECT_THAT(service.Hear(), HasSubstr("policy: 2 policy_set: 0 policy_clear: 0"));
+  EXPECT_EQ(client.Poll(10), "log 0 news");
   EXPECT_EQ(client.Poll(10), "none");
 }
 
@@ -221,6 +239,10 @@ TEST_F(LoggedIn, NoticesAtOnceThatTheServiceHasGone) {
 
   service.Start();
   EXPECT_EQ(client.Poll(), "connection 5");
+  client.connection->OpenConnection();
+  VESK_VERSION version;
+  EXPECT_EQ(client.connection->GetVersion(eVeskVersionPart_ServerLibrary, &version), eVeskRS_Success)
+      << "it was open already";
   client.connection->CloseConnection();
   EXPECT_EQ(client.Poll(), "NotConnected");
   client.connection->OpenConnection();
@@ -269,10 +291,49 @@ TEST(VeskSession, TellsWhyItWasRefused) {
     EXPECT_EQ(client.Poll(),
               "log 1 The authentication failed. Client and server protocol versions are not compatible. \n"
               "Server protocol version:2.x\nClient protocol version:3.1.0");
-    EXPECT_EQ(client.Poll(), "lost");
   }
   service.AnswerLogins("kind: Response response { type: Authenticate result: 0 authenticate { } }");
   EXPECT_EQ(client.Poll(), "InvalidClientID");
+  service.AnswerLogins(Service::kWelcome);
+  EXPECT_EQ(client.Poll(), "connection 5");
+}
+
+TEST(VeskSession, TellsOfTheConnectionBeforeItsLoss) {
+  Service service;
+  service.hangs_up = true;
+  service.Start();
+  Client client;
+  client.connection->OpenConnection();
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_EQ(client.Poll(), "connection 5");
+    EXPECT_EQ(client.Poll(), "lost");
+  }
+}
+
+/// To those that tell devices apart, a null device is the primary one.
+TEST(VeskSession, NamesThePrimaryDevice) {
+  Service service;
+  service.Start();
+  Client client(eVeskClientCapability_MultiDeviceAware);
+  VeskConnection& connection = *client.connection;
+  connection.OpenConnection();
+  EXPECT_EQ(client.Poll(), "connection 5");
+  service.Say(kTwoCameras);
+  EXPECT_EQ(client.Poll(), "device 1 status 1 @1");
+  const char* const hints[] = {nullptr};
+  const auto ask = [&] {
+    connection.SetPolicyFlags(nullptr, 4, 0, true);
+    connection.GetTrackingMode(nullptr);
+    connection.SetClassifierThresholds(nullptr, 0, 1);
+    connection.SetDeviceHints(nullptr, hints);
+  };
+  for (int i = 0; i < 2; ++i) service.Hear();  // the login and what follows it
+  ask();
+  for (int i = 0; i < 4; ++i) EXPECT_THAT(service.Hear(), testing::Not(HasSubstr("device_serial")));
+  connection.SetPrimaryDevice("B", false);
+  service.Hear();
+  ask();
+  for (int i = 0; i < 4; ++i) EXPECT_THAT(service.Hear(), HasSubstr("device_serial: \"B\""));
 }
 
 }  // namespace

@@ -32,7 +32,7 @@ VESK_BONE Bone(const Pose& hand, const Eigen::Vector3f& start, const Eigen::Vect
 /// `pose` is the wrist's, as the camera sees it.
 VESK_HAND Hand(bool left, const Pose& pose, const ClientScript::Hands& hands) {
   VESK_HAND hand{};
-  hand.id = left ? 1 : 2;
+  hand.id = 2 * hands.losses + (left ? 1 : 2);
   hand.type = left ? eVeskHandType_Left : eVeskHandType_Right;
   hand.pinch_strength = hands.pinch;
   hand.grab_strength = hands.grab;

@@ -26,6 +26,7 @@ struct ClientScript {
     bool right = true;
     float speed = 0;         ///< along x, in metres per second
     bool facesHead = false;  ///< the palm
+    uint32_t losses = 0;     ///< how often the camera has lost the hands and found them anew
   };
 
   /// The service starts, or starts again, with these devices.

@@ -375,9 +375,10 @@ struct Guarded<function, name> {
   _(xrGetSystemProperties)                                                                              \
   _(xrCreateSession)                                                                                    \
   _(xrDestroySession)                                                                                   \
-  _(xrCreateReferenceSpace) _(xrCreateActionSpace) _(xrDestroySpace) _(xrLocateSpace) _(xrEndFrame)     \
-      _(xrStringToPath) _(xrPathToString) _(xrCreateActionSet) _(xrDestroyActionSet) _(xrCreateAction)  \
-          _(xrDestroyAction) _(xrSuggestInteractionProfileBindings) _(xrAttachSessionActionSets)        \
+  _(xrCreateReferenceSpace)                                                                             \
+  _(xrCreateActionSpace) _(xrDestroySpace) _(xrLocateSpace) _(xrEndFrame) _(xrStringToPath)             \
+      _(xrPathToString) _(xrCreateActionSet) _(xrDestroyActionSet) _(xrCreateAction) _(xrDestroyAction) \
+          _(xrSuggestInteractionProfileBindings) _(xrAttachSessionActionSets)                           \
               _(xrGetCurrentInteractionProfile) _(xrGetActionStateBoolean) _(xrGetActionStateFloat)     \
                   _(xrGetActionStatePose) _(xrSyncActions) _(xrEnumerateBoundSourcesForAction)          \
                       _(xrGetInputSourceLocalizedName) _(xrApplyHapticFeedback) _(xrStopHapticFeedback) \

@@ -1,0 +1,311 @@
+#include "OneNode.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <sstream>
+#include <stdexcept>
+
+#include "../Models.h"
+
+namespace tflite::reference {
+namespace {
+
+using file::Type;
+
+constexpr const char* kNames[] = {"float", "int8", "uint8"};
+
+template <typename Number>
+std::vector<uint8_t> bytesOf(const std::vector<double>& numbers) {
+  std::vector<uint8_t> bytes(numbers.size() * sizeof(Number));
+  for (size_t i = 0; i < numbers.size(); ++i) {
+    const auto number = static_cast<Number>(numbers[i]);
+    std::memcpy(&bytes[i * sizeof(Number)], &number, sizeof(Number));
+  }
+  return bytes;
+}
+
+std::vector<uint8_t> bytesOf(Type type, const std::vector<double>& numbers) {
+  switch (type) {
+    case Type::Float32:
+      return bytesOf<float>(numbers);
+    case Type::Int32:
+      return bytesOf<int32_t>(numbers);
+    case Type::Int64:
+      return bytesOf<int64_t>(numbers);
+    case Type::Int8:
+      return bytesOf<int8_t>(numbers);
+    case Type::UInt8:
+    case Type::Bool:
+      return bytesOf<uint8_t>(numbers);
+    default:
+      throw std::logic_error("no type for random numbers");
+  }
+}
+
+template <typename Number>
+std::vector<double> numbersOf(const void* data, size_t count) {
+  const auto* numbers = static_cast<const Number*>(data);
+  return {numbers, numbers + count};
+}
+
+std::vector<double> numbersOf(TfLiteType type, const void* data, size_t count) {
+  if (type == kTfLiteFloat32) return numbersOf<float>(data, count);
+  if (type == kTfLiteInt32) return numbersOf<int32_t>(data, count);
+  if (type == kTfLiteUInt8) return numbersOf<uint8_t>(data, count);
+  throw std::logic_error("no type for the border of a network");
+}
+
+/// Keeps the last message.
+class Reporter : public ErrorReporter {
+ public:
+  int Report(const char* format, va_list arguments) override {
+    char text[1000];
+    const int size = std::vsnprintf(text, sizeof(text), format, arguments);
+    message = text;
+    return size;
+  }
+  std::string message;
+};
+
+/// The reference takes only these at the border of a network.
+bool isBorderType(Type type) { return type == Type::Float32 || type == Type::Int32 || type == Type::UInt8; }
+
+}  // namespace
+
+Shape OneNode::shape(int rank, int largest) {
+  Shape shape(rank);
+  for (int& dim : shape) dim = any(1, largest);
+  return shape;
+}
+
+Shape OneNode::partOf(const Shape& result) {
+  Shape part(result.begin() + any(0, static_cast<int>(result.size())), result.end());
+  for (int& dim : part)
+    if (any(0, 2) == 0) dim = 1;
+  return part;
+}
+
+std::vector<double> OneNode::numbers(size_t count, Range range) {
+  std::vector<double> numbers(count);
+  for (double& number : numbers)
+    number = range.low + (range.high - range.low) * static_cast<double>(random_() % 1025) / 1024;
+  return numbers;
+}
+
+OneNode::Scale OneNode::scaleOf(Range range) const {
+  range = {std::min(range.low, 0.0), std::max(range.high, 0.0)};
+  const auto scale = static_cast<float>(std::max(range.high - range.low, 1e-3) / 255);
+  const int lowest = numbers_ == Numbers::Int8 ? -128 : 0;
+  return {scale, lowest + static_cast<int>(std::lround(-range.low / scale))};
+}
+
+int OneNode::input(const Shape& shape, Range range) {
+  const int border = input(Type::Float32, shape, range);
+  if (numbers_ == Numbers::Floats) return border;
+  const Scale scale = scaleOf(range);
+  const int quantized = writer_.addTensor("quantized", shape, quantizedType());
+  writer_.quantize(quantized, {scale.scale}, {scale.zero});
+  writer_.addNode(file::Operator::QUANTIZE, {border}, quantized);
+  operandScales_.push_back(scale);
+  return quantized;
+}
+
+int OneNode::constant(const Shape& shape, Range range) {
+  if (numbers_ == Numbers::Floats) return constant(Type::Float32, shape, range);
+  const Scale scale = scaleOf(range);
+  const int lowest = numbers_ == Numbers::Int8 ? -128 : 0;
+  std::vector<double> content = numbers(elementCount(shape), range);
+  for (double& number : content)
+    number = std::clamp<double>(std::round(number / scale.scale) + scale.zero, lowest, lowest + 255);
+  const int tensor = writer_.addConstant(shape, quantizedType(), bytesOf(quantizedType(), content));
+  writer_.quantize(tensor, {scale.scale}, {scale.zero});
+  operandScales_.push_back(scale);
+  return tensor;
+}
+
+int OneNode::inputOrConstant(const Shape& shape, Range range) {
+  return maybe() ? input(shape, range) : constant(shape, range);
+}
+
+int OneNode::weights(const Shape& shape, int channels) {
+  std::vector<double> content = numbers(elementCount(shape), {-1, 1});
+  if (numbers_ == Numbers::Floats)
+    return writer_.addConstant(shape, Type::Float32, bytesOf(Type::Float32, content));
+  weightScales_ = {1.0f / 127};
+  if (numbers_ == Numbers::Int8 && scales_() % 2 == 0)
+    for (int i = 1; i < shape[channels]; ++i)
+      weightScales_.push_back(static_cast<float>(5 + scales_() % 15) / 1270);
+  const int zero = numbers_ == Numbers::Int8 ? 0 : 128;
+  for (double& number : content) number = std::round(number * 127) + zero;
+  const int tensor = writer_.addConstant(shape, quantizedType(), bytesOf(quantizedType(), content));
+  writer_.quantize(tensor, weightScales_, std::vector<int64_t>(weightScales_.size(), zero), channels);
+  return tensor;
+}
+
+int OneNode::bias(int count) {
+  std::vector<double> content = numbers(count, {-1, 1});
+  if (numbers_ == Numbers::Floats)
+    return writer_.addConstant({count}, Type::Float32, bytesOf(Type::Float32, content));
+  std::vector<float> scales;
+  for (const float weights : weightScales_) scales.push_back(weights * operandScales_.at(0).scale);
+  for (int i = 0; i < count; ++i) content[i] = std::round(content[i] / scales[scales.size() == 1 ? 0 : i]);
+  const int tensor = writer_.addConstant({count}, Type::Int32, bytesOf(Type::Int32, content));
+  writer_.quantize(tensor, scales, std::vector<int64_t>(scales.size()));
+  return tensor;
+}
+
+int OneNode::input(Type type, const Shape& shape, Range range) {
+  const Type border = isBorderType(type) ? type : Type::Int32;
+  std::vector<double> content = numbers(elementCount(shape), range);
+  if (border != Type::Float32)
+    for (double& number : content) number = std::round(number);
+  model_.inputs.push_back(bytesOf(border, content));
+  borderInputs_.push_back(writer_.addTensor("input_" + std::to_string(borderInputs_.size()), shape, border));
+  if (border == type) return borderInputs_.back();
+  const int converted = writer_.addTensor("converted", shape, type);
+  file::CastOptionsT options;
+  options.in_data_type = border;
+  options.out_data_type = type;
+  writer_.addNode(file::Operator::CAST, {borderInputs_.back()}, converted, options);
+  return converted;
+}
+
+int OneNode::constant(Type type, const Shape& shape, Range range) {
+  std::vector<double> content = numbers(elementCount(shape), range);
+  if (type != Type::Float32)
+    for (double& number : content) number = std::round(number);
+  return writer_.addConstant(shape, type, bytesOf(type, content));
+}
+
+std::vector<int> OneNode::outputs(const std::vector<Type>& types) {
+  std::vector<int> tensors;
+  for (size_t i = 0; i < types.size(); ++i) {
+    const Shape shape = i < expected_.size() ? expected_[i].shape : Shape();
+    const bool isQuantized = types[i] == Type::Float32 && numbers_ != Numbers::Floats;
+    const Type type = isQuantized ? quantizedType() : types[i];
+    tensors.push_back(writer_.addTensor("result", shape, type));
+    results_.emplace_back(tensors.back(), type);
+    if (!isQuantized) {
+      model_.steps.push_back(0);
+      continue;
+    }
+    Range range = fixedRange_;
+    if (range.high == range.low && i < expected_.size() && !expected_[i].numbers.empty()) {
+      const auto [low, high] = std::minmax_element(expected_[i].numbers.begin(), expected_[i].numbers.end());
+      range = {*low, *high};
+    }
+    const Scale scale = keepsScale_ ? operandScales_.at(0) : scaleOf(range);
+    writer_.quantize(tensors.back(), {scale.scale}, {scale.zero});
+    model_.steps.push_back(scale.scale);
+  }
+  return tensors;
+}
+
+void OneNode::finish() {
+  for (size_t i = 0; i < results_.size(); ++i) {
+    const auto [tensor, type] = results_[i];
+    const bool isQuantized = model_.steps[i] > 0;
+    if (!isQuantized && isBorderType(type)) {
+      borderOutputs_.push_back(tensor);
+    } else {
+      const Shape shape = i < expected_.size() ? expected_[i].shape : Shape();
+      borderOutputs_.push_back(
+          writer_.addTensor("converted", shape, isQuantized ? Type::Float32 : Type::Int32));
+      file::CastOptionsT options;
+      options.in_data_type = type;
+      options.out_data_type = Type::Int32;
+      if (isQuantized)
+        writer_.addNode(file::Operator::DEQUANTIZE, {tensor}, borderOutputs_.back());
+      else
+        writer_.addNode(file::Operator::CAST, {tensor}, borderOutputs_.back(), options);
+    }
+    writer_.rename(borderOutputs_.back(), "output_" + std::to_string(i));
+  }
+}
+
+Model OneNode::write() {
+  model_.file = writer_.write(borderInputs_, borderOutputs_);
+  return std::move(model_);
+}
+
+std::vector<Result> run(const std::vector<uint8_t>& file, const std::vector<std::vector<uint8_t>>& inputs) {
+  constexpr size_t kLargestResult = 1 << 20;
+  Reporter reporter;
+  Network network(file, &reporter);
+  if (!network.interpreter) throw std::runtime_error(reporter.message);
+  if (network.allocate(kLargestResult) != kTfLiteOk) throw std::runtime_error(reporter.message);
+  for (size_t i = 0; i < inputs.size(); ++i)
+    std::memcpy(network.input(i).data(), inputs[i].data(), inputs[i].size());
+  if (network.interpreter->Invoke() != kTfLiteOk) throw std::runtime_error(reporter.message);
+
+  std::vector<Result> results;
+  for (size_t i = 0; i < network.interpreter->outputs().size(); ++i) {
+    const TfLiteTensor& tensor = *network.interpreter->tensor(network.interpreter->outputs()[i]);
+    const Shape shape(tensor.dims->data, tensor.dims->data + tensor.dims->size);
+    results.push_back(
+        {tensor.type, shape, numbersOf(tensor.type, network.output(i).data(), elementCount(shape))});
+  }
+  return results;
+}
+
+Model write(const Family& family, Numbers numbers, unsigned seed) {
+  OneNode floats(seed, Numbers::Floats, {});
+  family.write(floats);
+  const Model first = floats.write();
+  OneNode node(seed, numbers, run(first.file, first.inputs));
+  family.write(node);
+  return node.write();
+}
+
+std::string nameOf(const Family& family, Numbers numbers, unsigned seed) {
+  return family.name + "." + kNames[static_cast<int>(numbers)] + "." + std::to_string(seed);
+}
+
+Model write(const std::string& name) {
+  const size_t dot = name.find('.');
+  const unsigned seed = static_cast<unsigned>(std::stoul(name.substr(name.rfind('.') + 1)));
+  for (const Family& family : families())
+    if (family.name == name.substr(0, dot))
+      for (const Numbers numbers : family.numbers)
+        if (nameOf(family, numbers, seed) == name) return write(family, numbers, seed);
+  throw std::runtime_error("There is no model " + name);
+}
+
+Answer readAnswer(const std::string& line) {
+  Answer answer(1);
+  std::istringstream words(line);
+  for (std::string word; words >> word;)
+    if (word == "|")
+      answer.emplace_back();
+    else
+      answer.back().push_back(std::stod(word));
+  return answer;
+}
+
+std::string compare(const std::vector<Result>& results, const Answer& expected,
+                    const std::vector<double>& steps) {
+  if (results.size() != expected.size()) return "another number of outputs";
+  for (size_t i = 0; i < results.size(); ++i) {
+    const std::vector<double>& ours = results[i].numbers;
+    const std::vector<double>& theirs = expected[i];
+    if (ours.size() != theirs.size())
+      return std::to_string(ours.size()) + " numbers, not " + std::to_string(theirs.size());
+    double largest = 0;
+    for (const double number : theirs)
+      if (std::isfinite(number)) largest = std::max(largest, std::abs(number));
+    const double tolerance = steps[i] > 0                        ? 1.01 * steps[i]
+                             : results[i].type == kTfLiteFloat32 ? 1e-4 * largest + 1e-30
+                                                                 : 0;
+    for (size_t k = 0; k < ours.size(); ++k) {
+      const bool same = ours[k] == theirs[k] || (std::isnan(ours[k]) && std::isnan(theirs[k])) ||
+                        std::abs(ours[k] - theirs[k]) <= tolerance;
+      if (!same)
+        return "output " + std::to_string(i) + "[" + std::to_string(k) + "] is " + std::to_string(ours[k]) +
+               ", not " + std::to_string(theirs[k]);
+    }
+  }
+  return "";
+}
+
+}  // namespace tflite::reference

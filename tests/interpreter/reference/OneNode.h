@@ -1,0 +1,136 @@
+#pragma once
+
+#include <cstdint>
+#include <random>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "interpreter/Graph.h"
+#include "interpreter/ModelWriter.h"
+
+/// Random models of one node, to be computed by us and by the reference.
+namespace tflite::reference {
+
+/// How a model holds its real numbers.
+enum class Numbers { Floats, Int8, UInt8 };
+
+/// What came out of a run.
+struct Result {
+  TfLiteType type;
+  Shape shape;
+  std::vector<double> numbers;
+};
+
+struct Model {
+  std::vector<uint8_t> file;
+  std::vector<std::vector<uint8_t>> inputs;  ///< The content of each.
+  std::vector<double> steps;                 ///< By how much each output may differ: 0 for unquantized ones.
+};
+
+struct Range {
+  double low;
+  double high;
+};
+
+/// Writes a model of one node while its operands are chosen, all by one seed. The same code makes the model
+/// in floats and quantized. Types that the reference does not take at the border of a network are converted
+/// there.
+class OneNode {
+ public:
+  /// `expected` is what the same model gave in floats: a file names the shapes and scales of its outputs.
+  OneNode(unsigned seed, Numbers numbers, std::vector<Result> expected)
+      : random_(seed), scales_(seed), numbers_(numbers), expected_(std::move(expected)) {}
+
+  int any(int from, int to) { return static_cast<int>(random_() % (to - from + 1u)) + from; }
+  bool maybe() { return any(0, 1) == 1; }
+  template <typename Choice>
+  Choice oneOf(const std::vector<Choice>& choices) {
+    return choices[any(0, static_cast<int>(choices.size()) - 1)];
+  }
+  Shape shape(int rank, int largest = 5);
+  /// A shape that can be repeated to fill `result`.
+  Shape partOf(const Shape& result);
+
+  /// Real numbers.
+  int input(const Shape& shape, Range range = {-3, 3});
+  int constant(const Shape& shape, Range range = {-3, 3});
+  int inputOrConstant(const Shape& shape, Range range = {-3, 3});
+  /// The factors of a product, with one scale for each index of `channels` when they are quantized, and what
+  /// is added to it.
+  int weights(const Shape& shape, int channels);
+  int bias(int count);
+
+  /// Numbers that are never quantized.
+  int input(file::Type type, const Shape& shape, Range range);
+  int constant(file::Type type, const Shape& shape, Range range);
+  int list(const std::vector<int>& integers) { return writer_.addConstant(integers); }
+
+  /// The node itself. `types` are those of its outputs, where floats stand for real numbers.
+  template <typename Options = file::OptionsUnion>
+  void node(file::Operator code, const std::vector<int>& operands, Options options = {},
+            const std::vector<file::Type>& types = {file::Type::Float32}) {
+    writer_.addNode(code, operands, outputs(types), std::move(options));
+    finish();
+  }
+
+  /// Outputs have the scale of the first operand, as the format asks of some operators, or that of `range`.
+  void keepScale() { keepsScale_ = true; }
+  void fixScale(Range range) { fixedRange_ = range; }
+
+  Model write();
+
+ private:
+  struct Scale {
+    float scale;
+    int zero;
+  };
+
+  std::vector<double> numbers(size_t count, Range range);
+  std::vector<int> outputs(const std::vector<file::Type>& types);
+  void finish();
+  file::Type quantizedType() const {
+    return numbers_ == Numbers::Int8 ? file::Type::Int8 : file::Type::UInt8;
+  }
+  Scale scaleOf(Range range) const;
+
+  std::mt19937 random_;
+  std::mt19937 scales_;  // apart, so that all else is the same in floats
+  Numbers numbers_;
+  std::vector<Result> expected_;
+  ModelWriter writer_;
+  Model model_;
+  std::vector<int> borderInputs_;
+  std::vector<int> borderOutputs_;
+  std::vector<std::pair<int, file::Type>> results_;
+  std::vector<Scale> operandScales_;
+  std::vector<float> weightScales_;
+  bool keepsScale_ = false;
+  Range fixedRange_{0, 0};
+};
+
+/// An operator's random models.
+struct Family {
+  std::string name;
+  void (*write)(OneNode& model);
+  std::vector<Numbers> numbers = {Numbers::Floats};
+};
+const std::vector<Family>& families();
+
+/// An answer of the reference: the numbers of each output, with a bar between two outputs.
+using Answer = std::vector<std::vector<double>>;
+Answer readAnswer(const std::string& line);
+
+/// Throws what the interpreter reports.
+std::vector<Result> run(const std::vector<uint8_t>& file, const std::vector<std::vector<uint8_t>>& inputs);
+Model write(const Family& family, Numbers numbers, unsigned seed);
+
+/// "ADD.int8.3": how a random model is known. Throws for what is none.
+std::string nameOf(const Family& family, Numbers numbers, unsigned seed);
+Model write(const std::string& name);
+
+/// Empty when the results agree.
+std::string compare(const std::vector<Result>& results, const Answer& expected,
+                    const std::vector<double>& steps);
+
+}  // namespace tflite::reference

@@ -1,0 +1,72 @@
+#!/usr/bin/env node
+// Runs random models of one node with LiteRT and with our interpreter, and tells where they differ.
+//
+//   npm install --prefix /tmp/litert @litertjs/core
+//   ninja -C build reference_models
+//   tests/interpreter/reference/compare.mjs [OPERATOR|all] [COUNT] [FIRST SEED]
+//
+// LITERT and BUILD name other folders than /tmp/litert and build. With RECORD=1, a few short answers of LiteRT are
+// kept in Recorded.txt, which the tests read; with KEEP=1, the models stay.
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import vm from 'node:vm';
+
+const source = path.resolve(import.meta.dirname, '../../..');
+const program = path.resolve(source, process.env.BUILD ?? 'build', 'tests/interpreter/reference/reference_models');
+const [operator = 'all', count = '20', first = '0'] = process.argv.slice(2);
+
+/// The library is made for browsers: it looks for a worker's functions.
+async function load() {
+  const root = path.join(process.env.LITERT ?? '/tmp/litert', 'node_modules/@litertjs/core');
+  globalThis.self = globalThis;
+  globalThis.require = createRequire(import.meta.url);
+  globalThis.__dirname = path.join(root, 'wasm');
+  globalThis.__filename = path.join(root, 'wasm/worker.js');
+  globalThis.importScripts = (file) => vm.runInThisContext(readFileSync(file, 'utf8'), { filename: file });
+  console.warn = console.info = console.error = () => {};
+  const library = await import(path.join(root, 'dist/index.js'));
+  await library.loadLiteRt(path.join(root, 'wasm/'));
+  return library;
+}
+
+const shorten = (number) => String(Number(number.toPrecision(Number.isInteger(number) ? 17 : 7)));
+const arrays = { float32: Float32Array, int32: Int32Array, uint8: Uint8Array };
+
+async function run({ loadAndCompile, Tensor }, file) {
+  const model = await loadAndCompile(new Uint8Array(readFileSync(`${file}.tflite`)), { accelerator: 'wasm' });
+  const inputs = model.getInputDetails().map(({ dtype, shape }, i) => {
+    const bytes = new Uint8Array(readFileSync(`${file}.in${i}`));
+    return new Tensor(new arrays[dtype](bytes.buffer), [...shape]);
+  });
+  const outputs = await model.run(inputs);
+  const answers = [];
+  for (const output of outputs) answers.push(Array.from(await output.data(), shorten).join(' '));
+  for (const used of [...inputs, ...outputs, model]) used.delete();
+  return answers.join(' | ');
+}
+
+const folder = mkdtempSync(path.join(tmpdir(), 'models-'));
+const call = (command) => {
+  try {
+    execFileSync(program, [command, folder, operator, first, count], { stdio: 'inherit' });
+  } catch {
+    process.exitCode = 1;
+  }
+};
+call('write');
+const library = await load();
+for (const name of readdirSync(folder).filter((name) => name.endsWith('.tflite'))) {
+  const file = path.join(folder, name.slice(0, -'.tflite'.length));
+  try {
+    writeFileSync(`${file}.out`, await run(library, file));
+  } catch (error) {
+    console.log(`${path.basename(file)}: LiteRT refuses it: ${String(error).split('\n')[0]}`);
+  }
+}
+call('compare');
+if (process.env.RECORD) call('record');
+if (process.env.KEEP) console.log(folder);
+else rmSync(folder, { recursive: true });
