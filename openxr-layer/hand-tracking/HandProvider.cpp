@@ -10,6 +10,7 @@
 #include "common/Logging.h"
 #include "common/Names.h"
 #include "common/PlatformContext.h"
+#include "geometry/PackedVectors.h"
 
 namespace Zorvalith::OpenXR {
 namespace {
@@ -20,17 +21,14 @@ constexpr XrDuration kKeptTime = 150 * kMillisecond;
 constexpr XrDuration kVelocityTime = 55 * kMillisecond;
 constexpr XrDuration kUnusedTime = 1000 * kMillisecond;
 
-Eigen::Vector3f FromVesk(VESK_VECTOR v) { return {v.x, v.y, v.z}; }
-
 /// The joints as the camera sees them, each with the bone that it starts.
 Joints JointsOf(const VESK_HAND& hand, const Pose& tracker, XrSpaceLocationFlags flags) {
   Joints joints;
   const auto place = [&](int joint, VESK_VECTOR millimetres, VESK_QUATERNION q, float width) {
-    const Eigen::Quaternionf rotation(q.w, q.x, q.y, q.z);
-    joints[joint] = {
-        {flags,
-         {(tracker.orientation * rotation).normalized(), tracker * (0.001f * FromVesk(millimetres)).eval()}},
-        width * 0.0005f};
+    joints[joint] = {{flags,
+                      {(tracker.orientation * unpacked(q)).normalized(),
+                       tracker * (0.001f * unpacked(millimetres)).eval()}},
+                     width * 0.0005f};
   };
   const auto start = [&](int joint, const VESK_BONE& bone, float width) {
     place(joint, bone.prev_joint, bone.rotation, width);

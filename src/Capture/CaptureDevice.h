@@ -77,6 +77,8 @@ class CaptureDevice {
   /// The next frame; empty when none came. A camera may swap its calibration between frames, so ask
   /// `get_calibration` anew for each.
   virtual std::shared_ptr<ImageFrame> read() = 0;
+  /// No frame will ever come again, though the device is open: a recording has been played to its end.
+  virtual bool has_ended() const { return false; }
 
   virtual double get_fps() const = 0;
   virtual bool set_fps(double fps) = 0;

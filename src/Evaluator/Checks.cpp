@@ -21,9 +21,7 @@ Value readUserFile(const std::filesystem::path& file, const char* failure) {
     VESK_LOG_ERROR(console, "{}", failure);
     throw std::runtime_error(failure);
   }
-  Value content;
-  ReadJson(stream, content);
-  return content;
+  return ReadJsonFile(std::move(stream));
 }
 
 void throwForDevelopers() {

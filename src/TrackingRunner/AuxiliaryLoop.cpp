@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Metrics/StatsCounterSet.h"
+#include "geometry/PackedVectors.h"
 #include "log/Log.h"
 
 namespace vesk::tracking_runner {
@@ -22,8 +23,7 @@ bool isDue(const std::optional<TimePoint>& last, TimePoint now, Duration interva
 }
 
 Eigen::Vector3f calibrated(const ImuCalibration& calibration, int sensor, const Eigen::Vector3f& value) {
-  const VESK_VECTOR corrected = TransformPoint(calibration, sensor, {value.x(), value.y(), value.z()});
-  return {corrected.x, corrected.y, corrected.z};
+  return unpacked(TransformPoint(calibration, sensor, packed(value)));
 }
 
 }  // namespace

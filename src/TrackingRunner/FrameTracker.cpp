@@ -165,13 +165,13 @@ void FrameTracker::report(const Output& output) {
   const size_t count = std::min(ids.size(), output.results.size());
   const TrackingRunner::Source source = state_.source();
   const auto device_frame_rate = static_cast<float>(state_.settings.frame_rate);
-  for (size_t i = 0; i < count; ++i)
-    state_.listener.onTrackingEvent(ids[i], output.results[i], device_frame_rate, source);
-
   const cv::Mat image = state_.currentStatus().images_on ? pairOf(output) : cv::Mat();
-  if (image.empty()) return;
-  for (size_t i = 0; i < count; ++i)
-    state_.listener.onImageEvent(ids[i], output.info, image, undistortion(source), source.calibration);
+  // In turns: the client library drops an image that follows another without hands between them.
+  for (size_t i = 0; i < count; ++i) {
+    state_.listener.onTrackingEvent(ids[i], output.results[i], device_frame_rate, source);
+    if (!image.empty())
+      state_.listener.onImageEvent(ids[i], output.info, image, undistortion(source), source.calibration);
+  }
 }
 
 cv::Mat FrameTracker::pairOf(const Output& output) const {

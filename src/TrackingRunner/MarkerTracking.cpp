@@ -56,8 +56,9 @@ void MarkerTracking::process(const ImageFrame& frame, int64_t timestamp) {
 
 void MarkerTracking::report(const MarkersFound& found) {
   if (!tracker_) return;
-  state_.listener.onFiducialsDetected(static_cast<uint32_t>(tracker_->deviceId()), found.markers,
-                                      found.source);
+  // All models see the camera's markers.
+  for (const uint32_t id : state_.deviceIds())
+    state_.listener.onFiducialsDetected(id, found.markers, found.source);
 }
 
 }  // namespace vesk::tracking_runner

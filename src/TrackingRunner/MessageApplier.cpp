@@ -39,6 +39,7 @@ void MessageApplier::applyAll() {
       VESK_LOG_ERROR(console, "A change of type {} failed: {}", message->type(), error.what());
     }
   }
+  followRecording();
   if (stopped_) state_.reportStatus(Reason::TrackingStopped);
   if (started_) state_.reportStatus(Reason::TrackingStarted);
 }
@@ -49,9 +50,24 @@ void MessageApplier::apply(const Message& message) {
       state_.stop.give();
       return state_.messages.close();
     case Message::StopTracking:
+      only_recorded_ = false;
       return stopTracking();
     case Message::StartTracking:
+      only_recorded_ = false;
       return startTracking();
+    case Message::TrackIfRecorded:
+      only_recorded_ = true;
+      return;
+    case Message::RecordingStarted:
+      return;
+    case Message::ImageMask:
+      return setImageMask(valueOf<ImageMaskMessage>(message));
+    case Message::ImagesOn:
+      return switchImages(valueOf<ImagesOnMessage>(message));
+    case Message::AutoexposureEnabled:
+      return switchAutoExposure(valueOf<AutoexposureEnabledMessage>(message));
+    case Message::ISPEnabled:
+      return state_.device->set_isp_enabled(valueOf<ISPEnabledMessage>(message));
     case Message::EnableMultiModelMode:
       return enableMultiModel(static_cast<const EnableMultiModelModeMessage&>(message));
     case Message::DisableMultiModelMode:
@@ -65,27 +81,22 @@ void MessageApplier::apply(const Message& message) {
     case Message::FiducialTrackerState:
       return valueOf<FiducialTrackerStateMessage>(message) ? markers_.enable() : markers_.disable();
     default:
-      if (!state_.isMultiModel()) return applyToSingleModel(message);
-      VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
+      applyToSingleModel(message);
   }
 }
 
 void MessageApplier::applyToSingleModel(const Message& message) {
-  switch (message.type()) {
-    case Message::Reload:
-      return reload(static_cast<const ReloadMessage&>(message));
-    case Message::Orientation:
-      return turnCamera(valueOf<CameraOrientationMessage>(message));
-    case Message::ImageMask:
-      return setImageMask(valueOf<ImageMaskMessage>(message));
-    case Message::ImagesOn:
-      return switchImages(valueOf<ImagesOnMessage>(message));
-    case Message::AutoexposureEnabled:
-      return switchAutoExposure(valueOf<AutoexposureEnabledMessage>(message));
-    case Message::ISPEnabled:
-      return state_.device->set_isp_enabled(valueOf<ISPEnabledMessage>(message));
-    default:
-      return;
+  const bool is_reload = message.type() == Message::Reload;
+  if (state_.isMultiModel()) {
+    // A setting of all cameras has changed, which the single model is to follow when it's back.
+    if (is_reload && static_cast<const ReloadMessage&>(message).force)
+      single_model_.reload = true;
+    else
+      VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
+  } else if (is_reload) {
+    reload(static_cast<const ReloadMessage&>(message));
+  } else if (message.type() == Message::Orientation) {
+    turnCamera(valueOf<CameraOrientationMessage>(message));
   }
 }
 
@@ -96,7 +107,7 @@ bool MessageApplier::hasModel() const {
 
 void MessageApplier::startTracking() {
   needs_model_ = true;
-  if (!hasModel() && !models_.select(state_.currentStatus().tracking_mode)) return;
+  if (!hasModel() && !models_.select(state_.currentStatus().tracking_mode)) return state_.setCanTrack(false);
   needs_model_ = false;
   if (state_.tracking.exchange(true)) return;
   started_ = true;
@@ -109,6 +120,14 @@ void MessageApplier::stopTracking() {
   if (!state_.tracking.exchange(false)) return;
   stopped_ = true;
   state_.device->set_device_status(0);
+}
+
+void MessageApplier::followRecording() {
+  if (!only_recorded_) return;
+  const bool is_on = state_.tracking || needs_model_;
+  const bool is_recorded = state_.recording.isRunning();
+  if (is_recorded && !is_on) startTracking();
+  if (!is_recorded && is_on) stopTracking();
 }
 
 void MessageApplier::reload(const ReloadMessage& message) {
@@ -180,6 +199,8 @@ void MessageApplier::enableMultiModel(const EnableMultiModelModeMessage& message
   }
   std::vector<uint32_t> virtual_ids;
   for (const MultiModelEntry& entry : message.entries) virtual_ids.push_back(entry.virtual_device_id);
+  std::vector<ModelInfo> models;
+  for (const auto& evaluator : message.evaluators) models.push_back(evaluator->getModel());
   {
     const std::lock_guard lock(state_.evaluator_lock);
     state_.hand_tracker->set_multi_model_evaluators(std::move(message.evaluators));
@@ -187,6 +208,9 @@ void MessageApplier::enableMultiModel(const EnableMultiModelModeMessage& message
   {
     const std::lock_guard lock(state_.mutex);
     state_.device_ids = std::move(virtual_ids);
+    single_model_ = {std::exchange(state_.active_models, std::move(models)),
+                     std::exchange(state_.active_hints, {}), false};
+    state_.status.can_track = true;
   }
   state_.listener.onDevicesChanged();
 }
@@ -203,8 +227,12 @@ void MessageApplier::disableMultiModel() {
   {
     const std::lock_guard lock(state_.mutex);
     state_.device_ids = {state_.device_id};
+    state_.active_models = std::move(single_model_.models);
+    state_.active_hints = std::move(single_model_.hints);
   }
   state_.listener.onDevicesChanged();
+  if (!hasModel()) stopTracking();  // the next start finds one
+  if (single_model_.reload) reload(ReloadMessage(true));
 }
 
 void MessageApplier::setFrameRate(double fps) {

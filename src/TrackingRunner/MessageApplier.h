@@ -25,6 +25,8 @@ class MessageApplier {
   bool hasModel() const;
   void startTracking();
   void stopTracking();
+  /// Tracks exactly while the camera is recorded, when that is all it's needed for.
+  void followRecording();
   void reload(const ReloadMessage& message);
   void turnCamera(CameraOrientation orientation);
   void setImageMask(const MaskConfig& mask);
@@ -40,7 +42,15 @@ class MessageApplier {
   FrameTracker& frames_;
   MarkerTracking& markers_;
 
-  bool needs_model_ = false;  ///< for the tracking that has been asked for
+  bool needs_model_ = false;    ///< for the tracking that has been asked for
+  bool only_recorded_ = false;  ///< nobody else needs the camera
+
+  /// What the single model's place is taken by in multi-model mode.
+  struct {
+    std::vector<ModelInfo> models;
+    std::vector<std::string> hints;
+    bool reload = false;  ///< has been asked for meanwhile
+  } single_model_;
 
   // What the present round has done.
   bool started_ = false;

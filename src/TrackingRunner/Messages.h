@@ -49,6 +49,8 @@ class Message {
     FiducialsDetected = 12,
     ModelEvaluationPaused = 13,
     FiducialTrackerState = 14,
+    TrackIfRecorded = 15,   ///< for nobody but a recording, if there is one
+    RecordingStarted = 16,  ///< wakes the thread
   };
 
   virtual ~Message() = default;

@@ -85,6 +85,15 @@ std::vector<ModelInfo> ModelSelector::findCandidates(TrackingMode mode,
   return manager->getPlatformModels(queryFor(*state_.device, mode));
 }
 
+bool ModelSelector::hasCandidates() const {
+  try {
+    return !findCandidates(state_.currentStatus().tracking_mode).empty();
+  } catch (const std::exception& error) {
+    VESK_LOG_ERROR(console, "Looking for models failed: {}", error.what());
+    return false;
+  }
+}
+
 std::optional<ModelSelector::Choice> ModelSelector::choose(const std::vector<ModelInfo>& candidates) {
   if (candidates.empty()) {
     VESK_LOG_ERROR(console, "Failed to create evaluator: could not load any models");
@@ -181,6 +190,7 @@ void ModelSelector::install(std::unique_ptr<IEvaluator> evaluator, const Choice&
   const std::lock_guard lock(state_.mutex);
   state_.active_hints = choice.hints;
   state_.status.tracking_mode = mode;
+  state_.status.can_track = true;
   if (models.empty()) return;
   state_.active_models.swap(models);
   state_.has_thresholds = has_thresholds;

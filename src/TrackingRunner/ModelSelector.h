@@ -26,6 +26,9 @@ class ModelSelector {
   /// runs already is loaded again only to `renew` it. Throws what the catalogue and the device throw.
   bool select(TrackingMode mode, bool renew = false);
 
+  /// Whether there is a model that could be selected for the present mode.
+  bool hasCandidates() const;
+
   void startSwitch(TrackingMode mode, bool renew);
   void finishSwitch() { thread_.join(); }
 

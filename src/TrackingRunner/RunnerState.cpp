@@ -34,6 +34,7 @@ TrackingRunner::Status RunnerState::currentStatus() const {
   const std::lock_guard lock(mutex);
   TrackingRunner::Status current = status;
   current.tracking = tracking;
+  if (device->has_ended()) current.can_track = false;
   return current;
 }
 
@@ -72,6 +73,14 @@ bool RunnerState::setCalibration(const std::shared_ptr<const Calibration>& chang
   calibration = changed;
   transforms = converted;
   return true;
+}
+
+void RunnerState::setCanTrack(bool can_track) {
+  {
+    const std::lock_guard lock(mutex);
+    if (std::exchange(status.can_track, can_track) == can_track) return;
+  }
+  reportStatus(TrackingRunner::StatusReason::CanTrackChanged);
 }
 
 void RunnerState::applyThresholds() {

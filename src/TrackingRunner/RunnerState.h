@@ -35,6 +35,8 @@ struct RunnerState {
 
   /// False when it is the present one, or none: then nothing changes.
   bool setCalibration(const std::shared_ptr<const Calibration>& calibration);
+  /// Reports what is news.
+  void setCanTrack(bool can_track);
   /// Brings the thresholds of clients to the running model, if there is one. Throws when it has its own.
   void applyThresholds();
   /// Waits for the device. False when it refuses.

@@ -1,5 +1,7 @@
 #include "TrackingRunner/TrackingLoop.h"
 
+#include <utility>
+
 #include "log/Log.h"
 
 namespace vesk::tracking_runner {
@@ -26,6 +28,10 @@ void TrackingLoop::run() {
   markers_.disable();
 
   state_.tracking = false;
+  {
+    const std::lock_guard lock(state_.mutex);
+    state_.status.can_track = false;
+  }
   try {
     state_.reportStatus(TrackingRunner::StatusReason::Ended);
   } catch (const std::exception& error) {
@@ -52,6 +58,7 @@ std::optional<TrackingLoop::End> TrackingLoop::turn() {
   messages_.applyAll();
   if (state_.stop.given()) return End::Wanted;
   if (!state_.tracking) {
+    if (!state_.currentStatus().can_track) state_.setCanTrack(models_.hasCandidates());
     state_.messages.wait(std::chrono::seconds(1));
     return {};
   }
@@ -59,7 +66,13 @@ std::optional<TrackingLoop::End> TrackingLoop::turn() {
     retries_.reset();
     return {};
   }
+  noteEndOfFrames();
   return endIfClosed();
+}
+
+void TrackingLoop::noteEndOfFrames() {
+  if (!state_.device->has_ended() || std::exchange(frames_ended_, true)) return;
+  state_.reportStatus(TrackingRunner::StatusReason::CanTrackChanged);
 }
 
 std::optional<TrackingLoop::End> TrackingLoop::endIfClosed() const {

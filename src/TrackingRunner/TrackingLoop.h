@@ -36,6 +36,8 @@ class TrackingLoop {
   // What ends tracking, if anything
   std::optional<End> turn();
   std::optional<End> endIfClosed() const;
+  /// Tells, once, that a recording has been played to its end.
+  void noteEndOfFrames();
   std::optional<End> recover(const std::exception& error);
 
   RunnerState& state_;
@@ -45,6 +47,7 @@ class TrackingLoop {
   MessageApplier messages_;
   AuxiliaryLoop auxiliary_;
   Retries retries_;
+  bool frames_ended_ = false;
   platform::Thread thread_;
 };
 

@@ -10,6 +10,7 @@
 #include "Model/ModelManager.h"
 #include "Model/SpecificModelManager.h"
 #include "TrackingRunner/ModelSelector.h"
+#include "TrackingRunner/ReportGate.h"
 #include "TrackingRunner/RunnerState.h"
 #include "TrackingRunner/TrackingLoop.h"
 #include "log/Log.h"
@@ -57,7 +58,8 @@ TrackingRunner::TrackingRunner(const Config& config, Listener& listener, uint32_
                                const MaskConfig& mask, std::shared_ptr<ResourceCreator> resources)
     : device_(std::move(device)),
       description_(describe(*device_)),
-      state_(std::make_unique<tracking_runner::RunnerState>(*this, listener, device_id, orientation, mask,
+      reports_(std::make_unique<tracking_runner::ReportGate>(listener)),
+      state_(std::make_unique<tracking_runner::RunnerState>(*this, *reports_, device_id, orientation, mask,
                                                             std::move(resources))),
       loop_(std::make_unique<tracking_runner::TrackingLoop>(*state_, config)) {
   const TrackingMode mode = state_->status.tracking_mode;
@@ -81,6 +83,12 @@ void TrackingRunner::start() {
     throw std::runtime_error("Tried to start a runner that was already started");
   state_->reportStatus(StatusReason::TrackingStopped);
   loop_->start();
+}
+
+void TrackingRunner::leave() {
+  reports_->close();
+  state_->stop.give();
+  state_->messages.close();
 }
 
 void TrackingRunner::stop() {
@@ -200,6 +208,8 @@ std::shared_ptr<const Calibration> TrackingRunner::getCalibration() const {
 
 void TrackingRunner::startRecording(const RecordingSettings& settings, bool pause_tracking) {
   state_->recording.start(settings, pause_tracking);
+  using namespace tracking_runner;
+  pushMessage(std::make_shared<ControlMessage<Message::RecordingStarted>>());
 }
 
 bool TrackingRunner::isRecording() const { return state_->recording.isRunning(); }

@@ -24,15 +24,17 @@
 namespace vesk {
 
 namespace tracking_runner {
+class ReportGate;
 struct RunnerState;
 class TrackingLoop;
 }  // namespace tracking_runner
 
 /// Tracks one device on threads of its own.
 ///
-/// The core layer makes a runner for each device, starts it, and stops it when the device has gone; control
-/// requests may keep the stopped object a little longer. Everything but `start` and `stop` may be called from
-/// any thread. Nothing here waits for a frame, and only what says so waits for the device or the disk.
+/// The core layer makes a runner for each device, starts it, and lets it leave when the device has gone;
+/// control requests may keep the object a little longer. Its destructor waits until a recording has been
+/// completed. Everything but `start`, `leave` and `stop` may be called from any thread. Nothing here waits
+/// for a frame, and only what says so waits for the device or the disk.
 class TrackingRunner {
  public:
   using Source = tracking_runner::Source;
@@ -47,6 +49,7 @@ class TrackingRunner {
     ImageMaskChanged = 5,
     ImagesSwitched = 6,
     AutoExposureSwitched = 7,
+    CanTrackChanged = 8,
   };
 
   /// Hears what the runner finds. Called on the runner's threads, without any of its locks, so it may ask the
@@ -113,6 +116,9 @@ class TrackingRunner {
     bool tracking = false;
     bool auto_exposure_enabled = false;
     std::optional<std::string> error;  ///< why tracking has ended
+    /// Whether it gives hands or would if it were asked to: it has a model, and frames to come. Empty until
+    /// the models have been looked at.
+    std::optional<bool> can_track;
   };
 
   /// Throws what the device or the creator throws. `config` and `listener` must outlive the runner.
@@ -125,6 +131,8 @@ class TrackingRunner {
 
   /// Begins idle: tracking starts with a message. Throws when called again.
   void start();
+  /// Ends the runner without waiting: it reports nothing more once this has returned.
+  void leave();
   /// Ends the runner and waits for its threads. Not for those threads.
   void stop();
 
@@ -174,6 +182,7 @@ class TrackingRunner {
  private:
   const std::shared_ptr<CaptureDevice> device_;
   const Device description_;
+  const std::unique_ptr<tracking_runner::ReportGate> reports_;
   const std::unique_ptr<tracking_runner::RunnerState> state_;
   const std::unique_ptr<tracking_runner::TrackingLoop> loop_;
   bool started_ = false;

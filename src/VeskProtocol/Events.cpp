@@ -1,11 +1,11 @@
 #include "VeskProtocol/Events.h"
 
-#include <Eigen/Geometry>
 #include <algorithm>
 #include <cstring>
 #include <unordered_map>
 
 #include "VeskProtocol/Vectors.h"
+#include "geometry/PackedVectors.h"
 
 namespace vesk::VeskCProtobuf {
 namespace {
@@ -60,16 +60,6 @@ std::uint64_t visibleTime(float seconds) {
   return microseconds > 0 ? static_cast<std::uint64_t>(std::min(microseconds, 1e18f)) : 0;
 }
 
-/// The palm's own axes: across it, out of its back, and towards the arm.
-VESK_QUATERNION palmOrientation(const VESK_PALM& palm) {
-  const Eigen::Vector3f normal(palm.normal.x, palm.normal.y, palm.normal.z);
-  const Eigen::Vector3f direction(palm.direction.x, palm.direction.y, palm.direction.z);
-  Eigen::Matrix3f axes;
-  axes << normal.cross(direction), -normal, -direction;
-  const Eigen::Quaternionf orientation(axes);
-  return {orientation.x(), orientation.y(), orientation.z(), orientation.w()};
-}
-
 VESK_HAND readHand(const Message::Hand& message) {
   VESK_HAND hand{};
   hand.id = message.id();
@@ -93,7 +83,7 @@ VESK_HAND readHand(const Message::Hand& message) {
   hand.palm.velocity = Vector_FromPB(message.palm().velocity());
   hand.palm.direction = Vector_FromPB(message.palm().direction());
   hand.palm.normal = Vector_FromPB(message.palm_normal());
-  hand.palm.orientation = palmOrientation(hand.palm);
+  hand.palm.orientation = packed(palmOrientation(unpacked(hand.palm.normal), unpacked(hand.palm.direction)));
   return hand;
 }
 

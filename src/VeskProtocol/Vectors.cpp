@@ -2,6 +2,8 @@
 
 #include <Eigen/LU>
 
+#include "geometry/PackedVectors.h"
+
 namespace vesk::VeskCProtobuf {
 
 void Vector_ToPB(Message::Vector* message, const VESK_VECTOR& vector) {
@@ -92,14 +94,13 @@ Eigen::Matrix3d Matrix_FromPB(const Message::MatrixD& message) {
 }
 
 void Basis_ToPB(Message::MatrixD* message, const VESK_QUATERNION& rotation) {
-  Matrix_ToPB(message, Eigen::Quaterniond(rotation.w, rotation.x, rotation.y, rotation.z).toRotationMatrix());
+  Matrix_ToPB(message, unpacked(rotation).cast<double>().toRotationMatrix());
 }
 
 VESK_QUATERNION Basis_FromPB(const Message::MatrixD& message) {
   Eigen::Matrix3d basis = Matrix_FromPB(message);
   if (basis.determinant() < 0) basis.col(0) = -basis.col(0);
-  const Eigen::Quaternionf rotation = Eigen::Quaterniond(basis).cast<float>();
-  return {rotation.x(), rotation.y(), rotation.z(), rotation.w()};
+  return packed(Eigen::Quaternionf(Eigen::Quaterniond(basis).cast<float>()));
 }
 
 }  // namespace vesk::VeskCProtobuf

@@ -23,7 +23,7 @@ std::string NameOf(const std::type_info* type) {
 }  // namespace
 
 ClientLayer::ClientLayer(ICoreLayer& core_layer, Config& settings)
-    : core_layer_(core_layer), config_(settings) {}
+    : core_layer_(core_layer), config_(settings), paused_(config_.is_paused()) {}
 
 ClientLayer::~ClientLayer() { stop(); }
 
@@ -94,6 +94,7 @@ void ClientLayer::dispatch(const Event& event) {
   const std::lock_guard lock(mutex_);
   processing_ = &typeid(event);
   event.accept(*this);
+  if constexpr (std::is_same_v<Event, ClientEventIn>) follow_wishes();
   processing_ = nullptr;
 }
 
@@ -103,20 +104,25 @@ bool ClientLayer::Client::isSubscribedTo(uint32_t device_id) const {
   return std::find(devices.begin(), devices.end(), device_id) != devices.end();
 }
 
+const std::string& ClientLayer::DeviceRecord::camera_serial() const {
+  return info.camera ? info.camera->serial_number : info.serial_number;
+}
+
+uint32_t ClientLayer::DeviceRecord::camera_id() const {
+  return info.camera ? info.camera->device_id : info.device_id;
+}
+
 uint32_t ClientLayer::count_subscribers(uint32_t device_id) const {
   return std::count_if(clients_.begin(), clients_.end(),
                        [&](const auto& entry) { return entry.second.isSubscribedTo(device_id); });
 }
 
-bool ClientLayer::images_wanted(uint32_t device_id) const {
-  return std::any_of(clients_.begin(), clients_.end(), [&](const auto& entry) {
-    return entry.second.isSubscribedTo(device_id) && entry.second.status.images(device_id);
-  });
-}
-
 const ClientLayer::DeviceRecord* ClientLayer::find_device(uint32_t device_id) const {
   const auto found = devices_.find(device_id);
-  return found == devices_.end() ? nullptr : &found->second;
+  if (found != devices_.end()) return &found->second;
+  for (const auto& [id, device] : devices_)
+    if (device.camera_id() == device_id) return &device;
+  return nullptr;
 }
 
 std::optional<uint32_t> ClientLayer::find_device(const std::string& serial) const {
@@ -149,7 +155,7 @@ std::vector<DeviceSummary> ClientLayer::get_devices() const {
   const std::lock_guard lock(mutex_);
   std::vector<DeviceSummary> summaries;
   for (const auto& [id, device] : devices_)
-    summaries.push_back({id, device.info.device_hardware, count_subscribers(id), device.streaming,
+    summaries.push_back({id, device.info.device_hardware, count_subscribers(id), device.info.running,
                          device.info.serial_number, device.info.device_firmware});
   return summaries;
 }
@@ -184,6 +190,7 @@ void ClientLayer::change_settings(Change change) {
   {
     const std::lock_guard lock(mutex_);
     change();
+    follow_wishes();
   }
   config_.save_configuration();
 }
@@ -191,11 +198,7 @@ void ClientLayer::change_settings(Change change) {
 bool ClientLayer::images_allowed() const { return config_.images_allowed(); }
 
 void ClientLayer::set_images_allowed(bool allowed) {
-  change_settings([&] {
-    if (!config_.set_images_allowed(allowed)) return;
-    for (const auto& [id, device] : devices_)
-      if (!allowed || images_wanted(id)) configure(id, &ConfigureTracking::images_on, allowed);
-  });
+  change_settings([&] { config_.set_images_allowed(allowed); });
 }
 
 bool ClientLayer::set_camera_orientation(uint32_t device_id, CameraOrientation orientation) {
@@ -205,6 +208,7 @@ bool ClientLayer::set_camera_orientation(uint32_t device_id, CameraOrientation o
     const DeviceRecord* device = find_device(device_id);
     is_known = device != nullptr;
     if (!is_known) return;
+    if (device->info.camera) throw std::runtime_error("Operation unsupported when in multi-model mode");
     config_.set_camera_orientation(device->info.serial_number, orientation);
     configure(device_id, &ConfigureTracking::camera_orientation, orientation);
   });
@@ -216,7 +220,7 @@ bool ClientLayer::is_paused() const { return config_.is_paused(); }
 void ClientLayer::set_paused(bool paused) {
   change_settings([&] {
     config_.set_paused(paused);
-    apply_pause(paused);
+    paused_ = paused;
   });
 }
 
@@ -228,15 +232,15 @@ void ClientLayer::set_model_evaluation_paused(bool paused) {
 MaskConfig ClientLayer::get_image_mask(uint32_t device_id) const {
   const std::lock_guard lock(mutex_);
   const DeviceRecord* device = find_device(device_id);
-  return device ? config_.image_mask(device->info.serial_number) : MaskConfig();
+  return device ? config_.image_mask(device->camera_serial()) : MaskConfig();
 }
 
 void ClientLayer::set_image_mask(uint32_t device_id, const MaskConfig& mask) {
   change_settings([&] {
     const DeviceRecord* device = find_device(device_id);
     if (!device) return;
-    config_.set_image_mask(device->info.serial_number, mask);
-    configure(device_id, &ConfigureTracking::image_mask, mask);
+    config_.set_image_mask(device->camera_serial(), mask);
+    configure(device->camera_id(), &ConfigureTracking::image_mask, mask);
   });
 }
 

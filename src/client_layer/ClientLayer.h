@@ -17,6 +17,9 @@ namespace vesk {
 /// Knows the clients: who wants what of which device. Turns their requests into requests to the core layer,
 /// and what that reports into news for those who want it, in the form they want.
 ///
+/// What clients want is kept with them, whatever devices there are. After each change, `follow_wishes` finds
+/// out which device everybody has and what that makes of each device, and tells the core layer what is new.
+///
 /// The service has one. The core layer and the settings must outlive it, and it the network layer.
 class ClientLayer final : public IClientLayer, private IClientEventInHandler, private ICoreEventOutHandler {
  public:
@@ -83,9 +86,22 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
     bool isSubscribedTo(uint32_t device_id) const;
   };
 
+  /// What a camera is needed for.
+  enum class Need { Nothing, Recordings, Clients };
+
   struct DeviceRecord {
     DeviceInfo info;
-    bool streaming = false;  ///< as its last status said
+
+    // What the core layer has been told
+    std::optional<Need> need;
+    std::optional<bool> images;
+    std::optional<bool> markers;
+    std::optional<std::vector<std::string>> hints;
+    std::vector<ClientId> hinting;  ///< whose hints these are, in their order
+
+    /// Its own, or that of the camera which it shares with other models. Settings are kept under it.
+    const std::string& camera_serial() const;
+    uint32_t camera_id() const;
   };
 
   void worker();
@@ -98,34 +114,36 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   // Everything below is called with the mutex held.
 
   Client* find_client(ClientId client_id);
+  /// One of its models for a camera that runs several.
   const DeviceRecord* find_device(uint32_t device_id) const;
   std::optional<uint32_t> find_device(const std::string& serial) const;
   /// The client's device with that serial number, or its first one when none is named.
   std::optional<uint32_t> find_subscription(const Client& client,
                                             const std::optional<std::string>& serial) const;
   uint32_t count_subscribers(uint32_t device_id) const;
-  /// Whether somebody who gets the device's events wants its images, too.
-  bool images_wanted(uint32_t device_id) const;
+  /// Whether somebody who gets events of the camera, from any of its models, is such a client.
+  template <typename Predicate>
+  bool any_subscriber(const DeviceRecord& device, Predicate wanted) const;
 
+  /// The device of a client that doesn't tell devices apart: the newest that gives hands or could. While that
+  /// isn't known yet of a newer one, the client keeps what it has. When none could, it's the newest.
+  std::optional<uint32_t> choose_device(const Client& client) const;
   void subscribe_to_device(ClientId client_id, uint32_t device_id);
-  void configure_for(ClientStatus& status, const DeviceInfo& device, bool is_first_subscriber);
-  void unsubscribe_from_device(ClientId client_id, uint32_t device_id);
-  /// For clients that don't tell devices apart: they get the one with the largest id.
-  void subscribe_to_last_device(ClientId client_id);
+
+  void follow_wishes();
+  Need find_need(const DeviceRecord& device) const;
+  void update_images_and_markers(DeviceRecord& device);
+  void update_hints(DeviceRecord& device);
+  std::vector<ClientId> find_hinting(const DeviceRecord& device) const;
 
   void update_client_policy(ClientId client_id, uint32_t set, uint32_t clear,
                             const std::optional<std::string>& serial);
-  void configure_by_policy(const ClientStatus& status, uint32_t device_id, uint32_t set, uint32_t clear);
+  void set_tracking_mode(uint32_t device_id, TrackingMode mode);
   /// Without a device, what holds for all.
   void send_policy_flags(ClientId client_id, const ClientStatus& status, std::optional<uint32_t> device_id);
   uint32_t pause_resume_flag() const;
 
-  void move_to_end_of_order(ClientId client_id, uint32_t device_id);
-  std::shared_ptr<const AggregateHintsUpdate> aggregate_hints(uint32_t device_id) const;
-  void apply_pause(bool paused);
-
-  /// Whether there are any to remove.
-  bool remove_devices_except(const std::vector<DeviceInfo>& devices);
+  void remove_devices_except(const std::vector<DeviceInfo>& devices);
   void configure_new_device(DeviceInfo& device);
   /// The devices as the client's headset carries them.
   std::vector<DeviceInfo> alter_device_info_list(const ClientStatus& status) const;
@@ -158,8 +176,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   mutable std::mutex mutex_;  // guards the tables below; taken before any other lock, never held for long
   std::map<ClientId, Client> clients_;
   std::map<uint32_t, DeviceRecord> devices_;
-  /// By device, the clients in the order in which their hints count. Outlasts the device.
-  std::map<uint32_t, std::vector<ClientId>> client_order_;
+  uint64_t last_turn_ = 0;  ///< that a client's hints have got
+  bool paused_;             ///< for everybody, by the setting or by a client
 
   std::atomic<bool> failed_ = false;
   std::atomic<bool> running_ = true;

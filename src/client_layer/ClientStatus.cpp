@@ -65,8 +65,17 @@ std::vector<std::string> ClientStatus::hints(uint32_t device_id) const {
   return state ? state->hints : std::vector<std::string>();
 }
 
-void ClientStatus::set_hints(uint32_t device_id, std::vector<std::string> hints) {
+void ClientStatus::set_hints(DeviceId device_id, std::vector<std::string> hints) {
   if (ClientDeviceState* state = find_state(device_id)) state->hints = std::move(hints);
+}
+
+uint64_t ClientStatus::hints_turn(uint32_t device_id) const {
+  const ClientDeviceState* state = find_state(device_id);
+  return state ? state->hints_turn : 0;
+}
+
+void ClientStatus::set_hints_turn(DeviceId device_id, uint64_t turn) {
+  if (ClientDeviceState* state = find_state(device_id)) state->hints_turn = turn;
 }
 
 std::optional<TrackingMode> ClientStatus::requested_tracking_mode(DeviceId device_id, uint32_t set,

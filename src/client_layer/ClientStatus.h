@@ -42,7 +42,10 @@ class ClientStatus {
   void set_images(bool wanted, DeviceId device_id);
 
   std::vector<std::string> hints(uint32_t device_id) const;
-  void set_hints(uint32_t device_id, std::vector<std::string> hints);
+  void set_hints(DeviceId device_id, std::vector<std::string> hints);
+  /// By their turns, the hints of a device's clients follow one another.
+  uint64_t hints_turn(uint32_t device_id) const;
+  void set_hints_turn(DeviceId device_id, uint64_t turn);
 
   /// Of the headset that the client runs on; empty when it hasn't said.
   const std::string& get_host_device_name() const { return host_device_name_; }
@@ -69,6 +72,7 @@ class ClientStatus {
     bool images = false;
     uint32_t mode_flags = 0;  ///< the policy bits that stand for tracking modes
     std::vector<std::string> hints;
+    uint64_t hints_turn = 0;
   };
 
   const ClientDeviceState* find_state(DeviceId device_id) const;

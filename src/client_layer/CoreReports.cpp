@@ -57,9 +57,20 @@ void ClientLayer::process(const CoreHeadPoseEvent& event) {
                                   [](const HeadPoseEvent& pose, ClientOrigin) { return pose; });
 }
 
+/// A new calibration comes with the camera positions that belong to it, in one message.
 void ClientLayer::process(const CoreCalibEvent& event) {
-  if (!event.calibration_event.calibration) return;
-  distribute<ClientCalibEvent>(event.calibration_event, "CoreCalibEvent",
+  const CalibEvent& news = event.calibration_event;
+  if (!news.calibration) return;
+  const auto device = devices_.find(news.device_id);
+  if (device != devices_.end()) {
+    DeviceInfo& info = device->second.info;
+    const bool changed = info.calibration != news.calibration || info.transforms != event.transforms;
+    info.calibration = news.calibration;
+    info.transforms = event.transforms;
+    if (changed)
+      for (const auto& [id, client] : clients_) send_device_list(id, client.status);
+  }
+  distribute<ClientCalibEvent>(news, "CoreCalibEvent",
                                [](const CalibEvent& calibration, ClientOrigin) { return calibration; });
 }
 
@@ -96,7 +107,7 @@ void ClientLayer::process(const DeviceTemperatureEvent& event) {
 
 void ClientLayer::process(const FramerateUpdate& event) {
   if (const DeviceRecord* device = find_device(event.device_id))
-    config_.set_fps(device->info.serial_number, event.frame_rate);
+    config_.set_fps(device->camera_serial(), event.frame_rate);
   else
     VESK_LOG_ERROR(console, "Attempted to update FPS for non-existent device");
 }
@@ -107,10 +118,11 @@ void ClientLayer::process(const TrackingStatus& event) {
     VESK_LOG_INFO(console, "Status for device {} added, but this device does not exist.", event.device_id);
     return;
   }
-  DeviceRecord& device = found->second;
-  device.streaming = event.tracking;
-  device.info.camera_orientation = event.camera_orientation;
-  const TrackingMode old_mode = std::exchange(device.info.tracking_mode, event.tracking_mode);
+  DeviceInfo& device = found->second.info;
+  device.running = event.tracking;
+  device.can_track = event.can_track;
+  device.camera_orientation = event.camera_orientation;
+  const TrackingMode old_mode = std::exchange(device.tracking_mode, event.tracking_mode);
 
   for (auto& [id, client] : clients_) {
     if (!client.isSubscribedTo(event.device_id)) continue;
@@ -120,26 +132,21 @@ void ClientLayer::process(const TrackingStatus& event) {
                   TrackingModeToString(event.tracking_mode), event.device_id, id);
     send_policy_flags(id, client.status, event.device_id);
   }
+  follow_wishes();
 }
 
 void ClientLayer::process(const CoreDeviceList& event) {
-  const bool has_left = remove_devices_except(event.devices);
-  bool has_come = false;
+  remove_devices_except(event.devices);
   for (const DeviceInfo& info : event.devices) {
     const auto [device, is_new] = devices_.try_emplace(info.device_id);
     device->second.info = info;
-    if (is_new) configure_new_device(device->second.info);
-    has_come |= is_new;
+    if (is_new && !info.camera) configure_new_device(device->second.info);
   }
-
-  if (has_left || has_come) {
-    for (const auto& [id, client] : clients_)
-      if (!client.status.multi_device_aware) subscribe_to_last_device(id);
-  }
+  follow_wishes();
   for (const auto& [id, client] : clients_) send_device_list(id, client.status);
 }
 
-bool ClientLayer::remove_devices_except(const std::vector<DeviceInfo>& devices) {
+void ClientLayer::remove_devices_except(const std::vector<DeviceInfo>& devices) {
   std::set<uint32_t> listed;
   for (const DeviceInfo& info : devices) listed.insert(info.device_id);
   const auto is_gone = [&](uint32_t device_id) { return listed.count(device_id) == 0; };
@@ -149,17 +156,18 @@ bool ClientLayer::remove_devices_except(const std::vector<DeviceInfo>& devices) 
     subscriptions.erase(std::remove_if(subscriptions.begin(), subscriptions.end(), is_gone),
                         subscriptions.end());
   }
-  const size_t old_count = devices_.size();
   for (auto device = devices_.begin(); device != devices_.end();)
     device = is_gone(device->first) ? devices_.erase(device) : std::next(device);
-  return devices_.size() != old_count;
 }
 
 void ClientLayer::configure_new_device(DeviceInfo& device) {
-  device.camera_orientation = config_.camera_orientation(device.serial_number);
+  const std::string& serial = device.serial_number;
+  device.camera_orientation = config_.camera_orientation(serial);
   auto request = std::make_shared<ConfigureTracking>(device.device_id);
   request->camera_orientation = device.camera_orientation;
-  request->tracking_mode = config_.tracking_mode(device.serial_number);
+  request->image_mask = config_.image_mask(serial);
+  request->frame_rate = config_.fps(serial);
+  request->tracking_mode = config_.tracking_mode(serial);
   core_layer_.PushInputEvent(std::move(request));
 }
 

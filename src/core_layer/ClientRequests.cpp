@@ -29,36 +29,35 @@ uint32_t CoreLayer::ResolveDeviceId(uint32_t device_id) const {
 }
 
 void CoreLayer::process(const StartTracking& event) {
-  wanted_devices_.insert(event.device_id);
-  if (const Runner runner = findRunner(ResolveDeviceId(event.device_id)))
+  if (const Runner runner = findRunner(event.device_id))
     push<ControlMessage<Message::StartTracking>>(*runner);
 }
 
+void CoreLayer::process(const TrackIfRecorded& event) {
+  if (const Runner runner = findRunner(event.device_id))
+    push<ControlMessage<Message::TrackIfRecorded>>(*runner);
+}
+
 void CoreLayer::process(const StopTracking& event) {
-  const uint32_t camera = ResolveDeviceId(event.device_id);
-  wanted_devices_.erase(event.device_id);
-  // Models that run side by side share their camera.
-  for (const uint32_t other : wanted_devices_)
-    if (other != camera && ResolveDeviceId(other) == camera) return;
-  if (const Runner runner = findRunner(camera)) push<ControlMessage<Message::StopTracking>>(*runner);
+  if (const Runner runner = findRunner(event.device_id)) push<ControlMessage<Message::StopTracking>>(*runner);
 }
 
 void CoreLayer::process(const AggregateHintsUpdate& event) {
   for (const std::string& hint : event.hints) VESK_LOG_INFO(console, "Hint received in core layer: {}", hint);
-  if (const Runner runner = findRunner(ResolveDeviceId(event.device_id)))
+  if (const Runner runner = findRunner(event.device_id))
     push<ReloadMessage>(*runner, std::nullopt, event.hints, std::nullopt, std::nullopt);
 }
 
 void CoreLayer::process(const ClassifierThresholdsCoreEvent& event) {
   try {
-    SetClassifierThresholds(ResolveDeviceId(event.device_id), event.init_threshold, event.kill_threshold);
+    SetClassifierThresholds(event.device_id, event.init_threshold, event.kill_threshold);
   } catch (const std::exception& error) {
     VESK_LOG_ERROR(console, "SetClassifierThresholds Event Process Failure: {}", error.what());
   }
 }
 
 void CoreLayer::process(const ConfigureTracking& event) {
-  const Runner found = findRunner(ResolveDeviceId(event.device_id));
+  const Runner found = findRunner(event.device_id);
   if (!found) return;
 
   TrackingRunner& runner = *found;

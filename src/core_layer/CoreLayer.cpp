@@ -72,7 +72,8 @@ void CoreLayer::Stop() {
     runners.swap(runners_);
     devices.swap(known_devices_);
   }
-  for (const auto& [id, runner] : runners) runner->stop();
+  for (auto& [id, runner] : runners) letLeave(std::move(runner));
+  leaving_.clear();  // waits for them
 }
 
 std::shared_ptr<const CoreEventOut> CoreLayer::PopOutputEvent(std::chrono::milliseconds timeout) {
@@ -104,8 +105,9 @@ void CoreLayer::handleEvents() {
 }
 
 CoreLayer::Runner CoreLayer::findRunner(uint32_t device_id) const {
+  const uint32_t camera = ResolveDeviceId(device_id);
   const std::lock_guard lock(mutex_);
-  const auto found = runners_.find(device_id);
+  const auto found = runners_.find(camera);
   return found == runners_.end() ? nullptr : found->second;
 }
 

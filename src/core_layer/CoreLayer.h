@@ -2,11 +2,11 @@
 
 #include <atomic>
 #include <cstdint>
+#include <list>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -104,8 +104,9 @@ class CoreLayer final : public ICoreLayer,
   /// given.
   RecordingOutcome StopRecording(uint32_t device_id, const std::optional<std::string>& file_name = {});
 
-  /// Runs at least two models side by side on one device; clients see each as a device of its own. Loads the
-  /// models, which takes a while.
+  /// Runs at least two models side by side on one device; clients see each as a device of its own, and
+  /// everything here takes their ids for that of the camera. Ends when the device leaves. Loads the models,
+  /// which takes a while.
   void EnableMultiModel(uint32_t device_id, const std::vector<ModelCandidate>& models);
   void DisableMultiModel();
 
@@ -129,6 +130,7 @@ class CoreLayer final : public ICoreLayer,
   void updateRunners();
   /// True when a device has come back as another object: clients must first see it leave.
   bool removeRunners(const Devices& devices);
+  void letLeave(Runner runner);
   /// Answers the new ones, not yet started.
   Runners createRunners(const Devices& devices);
   /// False when one can't run and was removed again.
@@ -136,12 +138,14 @@ class CoreLayer final : public ICoreLayer,
   void publishDevices(const Devices& devices);
   DeviceInfo describe(uint32_t device_id, const TrackingRunner& runner) const;
 
-  /// Empty for an unknown device. Those that clients see for single models are unknown.
+  /// Empty for an unknown device.
   Runner findRunner(uint32_t device_id) const;
   /// The camera behind a device that clients see.
   uint32_t ResolveDeviceId(uint32_t device_id) const;
   /// The camera that runs several models, if any.
   std::optional<uint32_t> multiModelDevice() const;
+  /// Throws for a camera that runs several models.
+  void requireSingleModel(uint32_t device_id) const;
   std::shared_ptr<CaptureDevice> findDevice(uint32_t device_id) const;
 
   // Reports, on the runners' threads.
@@ -170,6 +174,7 @@ class CoreLayer final : public ICoreLayer,
   void process(const ClassifierThresholdsCoreEvent& event) override;
   void process(const AggregateHintsUpdate& event) override;
   void process(const ConfigureTracking& event) override;
+  void process(const TrackIfRecorded& event) override;
   void process(const StopTracking& event) override;
   void process(const StartTracking& event) override;
 
@@ -192,7 +197,7 @@ class CoreLayer final : public ICoreLayer,
   mutable std::mutex mutex_;
   // Guarded by mutex_:
   Runners runners_;
-  std::vector<MultiModelEntry> multi_model_entries_;  // all of one device, which keeps its runner meanwhile
+  std::vector<MultiModelEntry> multi_model_entries_;  // all of one device, and gone with its runner
   MountCorrection mount_correction_;
   std::optional<KnownDevices> known_devices_;  // empty until the device layer was asked
 
@@ -200,7 +205,16 @@ class CoreLayer final : public ICoreLayer,
   /// before mutex_.
   std::mutex requests_;
 
-  std::set<uint32_t> wanted_devices_;  // that clients want to track; the input thread's
+  /// Held while the state of devices is read and reported, so that no older state follows a newer one. Taken
+  /// before mutex_.
+  std::mutex status_order_;
+
+  /// A runner that has left; its end waits for models and for recordings on slow disks.
+  struct Leaving {
+    std::shared_ptr<std::atomic<bool>> has_ended;
+    platform::Thread thread;
+  };
+  std::list<Leaving> leaving_;  // the input thread's, and then `Stop`'s
 
   std::atomic<bool> devices_changed_ = false;  // since the input thread has looked
   std::atomic<bool> stopping_ = false;

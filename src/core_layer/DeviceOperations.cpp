@@ -41,9 +41,10 @@ std::string ModelCandidate::serial_number() const {
 }
 
 std::shared_ptr<CaptureDevice> CoreLayer::findDevice(uint32_t device_id) const {
+  const uint32_t camera = ResolveDeviceId(device_id);
   const std::lock_guard lock(mutex_);
   if (!known_devices_) return nullptr;
-  const auto device = known_devices_->devices.find(device_id);
+  const auto device = known_devices_->devices.find(camera);
   return device == known_devices_->devices.end() ? nullptr : device->second;
 }
 
@@ -70,7 +71,12 @@ std::vector<std::string> CoreLayer::GetRequestedHints(uint32_t device_id) const 
 }
 
 std::vector<ModelInfo> CoreLayer::GetActiveModels(uint32_t device_id) const {
-  return ask<std::vector<ModelInfo>>(findRunner(device_id), &TrackingRunner::getActiveModels);
+  auto models = ask<std::vector<ModelInfo>>(findRunner(device_id), &TrackingRunner::getActiveModels);
+  const std::lock_guard lock(mutex_);
+  if (models.size() != multi_model_entries_.size()) return models;
+  for (size_t i = 0; i < models.size(); ++i)
+    if (multi_model_entries_[i].virtual_device_id == device_id) return {models[i]};
+  return models;
 }
 
 std::vector<ModelInfo> CoreLayer::GetCandidateModels(uint32_t device_id,
@@ -91,12 +97,14 @@ std::optional<ModelScores> CoreLayer::GetModelScores(uint32_t device_id) const {
 
 bool CoreLayer::SetModel(uint32_t device_id, const std::string& model_name) {
   if (model_name.empty()) throw std::runtime_error("Model name is empty");
+  requireSingleModel(device_id);
   return found(findRunner(device_id), device_id)->setModel(model_name);
 }
 
 void CoreLayer::SetClassifierThresholds(uint32_t device_id, double init, double kill) {
   const Runner runner = valid(findRunner(device_id));
   try {
+    requireSingleModel(device_id);
     runner->setClassifierThresholds(init, kill);
   } catch (const std::exception& error) {
     VESK_LOG_ERROR(console, "SetClassifierThresholds Failure: {}", error.what());
@@ -196,6 +204,11 @@ RecordingOutcome CoreLayer::StopRecording(uint32_t device_id, const std::optiona
 
 // ---- Several models side by side ----
 
+void CoreLayer::requireSingleModel(uint32_t device_id) const {
+  if (multiModelDevice() == ResolveDeviceId(device_id))
+    throw std::runtime_error("Operation unsupported when in multi-model mode");
+}
+
 void CoreLayer::EnableMultiModel(uint32_t device_id, const std::vector<ModelCandidate>& models) {
   const std::lock_guard request(requests_);
   if (multiModelDevice()) throw std::runtime_error("Multi-model mode already active");
@@ -209,7 +222,7 @@ void CoreLayer::EnableMultiModel(uint32_t device_id, const std::vector<ModelCand
         {device_layer_.NextDeviceId(), device_id, model.model_name, model.bone_length_correction});
   runner->enableMultiModel(entries);
 
-  // The device may have left while the models were loaded. Entries keep their runner, so there must be one.
+  // The device may have left while the models were loaded.
   const std::lock_guard lock(mutex_);
   const auto present = runners_.find(device_id);
   if (present == runners_.end() || present->second != runner) throwNoSuchDevice(device_id);
@@ -220,19 +233,13 @@ void CoreLayer::EnableMultiModel(uint32_t device_id, const std::vector<ModelCand
 void CoreLayer::DisableMultiModel() {
   const std::lock_guard request(requests_);
   const std::optional<uint32_t> device_id = multiModelDevice();
-  if (!device_id) throw std::runtime_error("Multi-model model is not active");
-  const Runner runner = findRunner(*device_id);
-  if (!runner)
-    throw std::runtime_error(
-        "Something's gone horribly wrong. Can't disable multi-model. You should restart the service");
+  const Runner runner = device_id ? findRunner(*device_id) : nullptr;
+  if (!runner) throw std::runtime_error("Multi-model model is not active");
   runner->disableMultiModel();
-  // Clients will see a new device, and nobody stops those that are gone. So it is idle until somebody asks.
-  using namespace tracking_runner;
-  runner->pushMessage(std::make_shared<ControlMessage<Message::StopTracking>>());
 
   const std::lock_guard lock(mutex_);
   multi_model_entries_.clear();
-  devices_changed_ = true;  // the device may have left meanwhile
+  devices_changed_ = true;
 }
 
 }  // namespace vesk

@@ -17,6 +17,7 @@ uint32_t productId(const std::string& device_type) {
 
 /// The device that clients see for one of the models on a camera.
 DeviceInfo modelDevice(DeviceInfo info, const MultiModelEntry& entry) {
+  info.camera = {info.device_id, info.serial_number};
   info.serial_number = ModelCandidate{entry.model_name, entry.bone_length_correction}.serial_number();
   info.device_hardware = "Virtual " + info.device_hardware;
   info.device_id = entry.virtual_device_id;
@@ -67,20 +68,32 @@ bool CoreLayer::removeRunners(const Devices& devices) {
     for (auto entry = runners_.begin(); entry != runners_.end();) {
       const auto runner = entry++;
       const auto device = devices.find(runner->first);
-      const bool present = device != devices.end() && device->second == runner->second->captureDevice();
-      const bool multi_model =
-          !multi_model_entries_.empty() && multi_model_entries_.front().device_id == runner->first;
-      if (!present && !multi_model) removed.insert(runners_.extract(runner));
+      if (device != devices.end() && device->second == runner->second->captureDevice()) continue;
+      if (!multi_model_entries_.empty() && multi_model_entries_.front().device_id == runner->first)
+        multi_model_entries_.clear();
+      removed.insert(runners_.extract(runner));
     }
   }
 
   bool replaced = false;
-  for (const auto& [id, runner] : removed) {
+  for (auto& [id, runner] : removed) {
     if (observer_) observer_->onDeviceRemoved();
-    runner->stop();
+    letLeave(std::move(runner));
     replaced |= devices.count(id) != 0;
   }
   return replaced;
+}
+
+void CoreLayer::letLeave(Runner runner) {
+  leaving_.remove_if([](const Leaving& other) { return other.has_ended->load(); });
+  runner->leave();
+  const auto has_ended = std::make_shared<std::atomic<bool>>(false);
+  leaving_.push_back(
+      {has_ended, platform::Thread("leaving runner", [runner = std::move(runner), has_ended]() mutable {
+         runner->stop();
+         runner.reset();
+         *has_ended = true;
+       })});
 }
 
 CoreLayer::Runners CoreLayer::createRunners(const Devices& devices) {
@@ -123,6 +136,7 @@ void CoreLayer::publishDevices(const Devices& devices) {
     entries = multi_model_entries_;
   }
 
+  const std::lock_guard lock(status_order_);
   std::vector<DeviceInfo> list;
   for (const auto& [id, runner] : runners) {
     const auto device = devices.find(id);
@@ -153,6 +167,7 @@ DeviceInfo CoreLayer::describe(uint32_t device_id, const TrackingRunner& runner)
   info.device_firmware = device.firmware_version;
   info.device_id = device_id;
   info.running = status.tracking;
+  info.can_track = status.can_track;
   info.product_id = productId(device.type);
   info.baseline = source.calibration ? source.calibration->get_baseline() : 0;
   info.camera_orientation = status.camera_orientation;

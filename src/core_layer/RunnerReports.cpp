@@ -14,9 +14,11 @@ TransformSet CoreLayer::withMountCorrection(const TrackingRunner::Source& source
 
 void CoreLayer::onStatusChanged(uint32_t device_id, TrackingRunner::StatusReason /*reason*/,
                                 const TrackingRunner& runner) {
-  if (multiModelDevice()) return;
-  if (auto calibration = runner.source().calibration)
-    core_out_.push(std::make_shared<CoreCalibEvent>(CalibEvent(device_id, std::move(calibration))));
+  const std::lock_guard lock(status_order_);
+  const TrackingRunner::Source source = runner.source();
+  if (source.calibration)
+    core_out_.push(std::make_shared<CoreCalibEvent>(CalibEvent(device_id, source.calibration),
+                                                    withMountCorrection(source)));
 
   TrackingRunner::Status status = runner.status();
   const auto event = std::make_shared<TrackingStatus>();
@@ -27,6 +29,7 @@ void CoreLayer::onStatusChanged(uint32_t device_id, TrackingRunner::StatusReason
   event->images_on = status.images_on;
   event->tracking = status.tracking;
   event->auto_exposure_enabled = status.auto_exposure_enabled;
+  event->can_track = status.can_track;
   event->error = std::move(status.error);
   core_out_.push(event);
 }
@@ -70,11 +73,9 @@ void CoreLayer::onVideoStreamResumed(uint32_t device_id) {
 }
 
 void CoreLayer::onBrokenDeviceDetected(uint32_t device_id) {
-  if (multiModelDevice()) {
-    VESK_LOG_ERROR(console, "Cannot reboot devices while in multi model mode, something has gone very wrong");
-  } else if (!device_layer_.RebootDevice(device_id)) {
-    VESK_LOG_ERROR(console, "RebootDevice request is not supported for device id: {}", device_id);
-  }
+  const uint32_t camera = ResolveDeviceId(device_id);
+  if (!device_layer_.RebootDevice(camera))
+    VESK_LOG_ERROR(console, "RebootDevice request is not supported for device id: {}", camera);
 }
 
 void CoreLayer::onDevicesChanged() { devices_changed_ = true; }

@@ -122,14 +122,20 @@ void getCameraOrientation(IClientLayer& clients, JsonMessage& answer) {
 void setCameraOrientation(IClientLayer& clients, JsonMessage& answer) {
   const auto text = answer.getPayload().getOr<std::string>("camera_orientation", "None");
   if (text == "None") return answer.setError("No orientation specified");
+  CameraOrientation orientation;
   try {
-    const CameraOrientation orientation = CameraOrientationFromString(text);
-    const auto device_id = readDeviceId(answer);
-    if (device_id && !clients.set_camera_orientation(*device_id, orientation))
-      answer.setError("Failed to set device orientation");
+    orientation = CameraOrientationFromString(text);
   } catch (const std::runtime_error& error) {
-    answer.setError(
+    return answer.setError(
         fmt::format("Failed to deserialise {} into a CameraOrientation enumeration:", error.what()));
+  }
+  const auto device_id = readDeviceId(answer);
+  if (!device_id) return;
+  try {
+    if (!clients.set_camera_orientation(*device_id, orientation))
+      answer.setError("Failed to set device orientation");
+  } catch (const std::exception& error) {
+    answer.setError(error.what());
   }
 }
 

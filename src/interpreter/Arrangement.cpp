@@ -6,53 +6,15 @@
 #include "interpreter/Loops.h"
 #include "interpreter/Node.h"
 #include "interpreter/Operators.h"
+#include "interpreter/Views.h"
 
-/// Operators that compute nothing but where each element goes, whatever its type.
+/// Operators that give the elements of a tensor another shape or order, whatever their type.
 namespace tflite {
 namespace {
 
-template <typename Element>
-void copyRow(const Loop<2>& loop, Element* to, const Element* from) {
-  if (loop.steps[0] == 1 && loop.steps[1] == 1)
-    std::memcpy(to, from, loop.count * sizeof(Element));
-  else
-    for (int i = 0; i < loop.count; ++i) to[i * loop.steps[0]] = from[i * loop.steps[1]];
-}
-
-/// Where a result begins in the source and the loops that fill it.
-struct View {
-  ptrdiff_t offset = 0;
-  Loops<2> loops;
-};
-
-template <typename Element>
-Bind bindCopy(const View& view) {
-  Loops<2> loops = joined(view.loops);
-  std::stable_sort(loops.begin(), loops.end(), [](const Loop<2>& a, const Loop<2>& b) {
-    return a.count < b.count;  // the longest inside
-  });
-  if (loops.empty()) loops.push_back({1, {1, 1}});
-  return [offset = view.offset, loops](const Operands& at) -> Task {
-    return [from = at.input<Element>(0) + offset, to = at.result<Element>(), loops] {
-      forEachRow(loops.data(), &loops.back(), copyRow<Element>, to, from);
-    };
-  };
-}
-
-void arrange(Node& node, const Shape& shape, const View& view) {
-  const TfLiteType type = node.input(0).type;
-  switch (elementSize(type)) {
-    case 1:
-      return node.compute({0}, type, shape, bindCopy<uint8_t>(view));
-    case 2:
-      return node.compute({0}, type, shape, bindCopy<uint16_t>(view));
-    case 4:
-      return node.compute({0}, type, shape, bindCopy<uint32_t>(view));
-    case 8:
-      return node.compute({0}, type, shape, bindCopy<uint64_t>(view));
-    default:
-      throw std::runtime_error("it does not support the type of its operand");
-  }
+/// For nodes with one output, made of operand `from`.
+void arrange(Node& node, const Shape& shape, const View& view, size_t from = 0) {
+  arrange(node.graph(), node.inputIndex(from), node.outputIndex(), shape, view);
 }
 
 void copy(Node& node, const Shape& shape) {
@@ -62,9 +24,7 @@ void copy(Node& node, const Shape& shape) {
   arrange(node, shape, {0, {{count, {1, 1}}}});
 }
 
-}  // namespace
-
-void prepareReshape(Node& node) {
+void reshape(Node& node) {
   Shape shape = node.has(1) ? node.constantInts(1) : node.options<file::ReshapeOptions>().new_shape;
   const auto open = std::find(shape.begin(), shape.end(), -1);
   if (open != shape.end()) {
@@ -75,7 +35,7 @@ void prepareReshape(Node& node) {
   copy(node, shape);
 }
 
-void prepareSqueeze(Node& node) {
+void squeeze(Node& node) {
   const Shape& shape = node.input(0).shape;
   const std::vector<int> chosen = node.options<file::SqueezeOptions>().squeeze_dims;
   std::vector<bool> dropped(shape.size());
@@ -88,63 +48,35 @@ void prepareSqueeze(Node& node) {
   copy(node, result);
 }
 
-void prepareConcatenation(Node& node) {
-  const auto options = node.options<file::ConcatenationOptions>();
-  if (options.activation != file::Activation::None) throw std::runtime_error("it supports no activation");
+/// Inserts a dim of one element. The axis counts the dims of the result.
+Shape expanded(Shape shape, int axis) {
+  shape.push_back(1);
+  const auto at = static_cast<ptrdiff_t>(dimensionOf(axis, shape));
+  std::rotate(shape.begin() + at, shape.end() - 1, shape.end());
+  return shape;
+}
 
-  const TfLiteType type = node.input(0).type;
-  Shape shape = node.input(0).shape;
-  const size_t axis = dimensionOf(options.axis, shape);
-  int64_t length = 0;
-  std::vector<size_t> operands;
-  std::vector<size_t> rows;  // the bytes that each operand adds to a row of the result
-  for (size_t i = 0; i < node.inputs(); ++i) {
-    const Shape& part = node.input(i).shape;
-    if (part.size() != shape.size() || node.input(i).type != type)
-      throw std::runtime_error("its operands differ");
-    shape[axis] = part[axis];
-    if (part != shape) throw std::runtime_error("the shapes of its operands do not fit");
-    length += part[axis];
-    operands.push_back(i);
-    rows.push_back(elementCount({part.begin() + axis, part.end()}) * elementSize(type));
+void expandDims(Node& node) { copy(node, expanded(node.input(0).shape, node.constantInt(1))); }
+
+/// Elements of another size share the bytes of the last dimension.
+void bitcast(Node& node) {
+  const Value& input = node.input(0);
+  const TfLiteType type = node.output().type;
+  const size_t from = elementSize(input.type), to = elementSize(type);
+  if (from == 0 || to == 0) throw std::runtime_error("it does not support the type of its operand");
+  Shape shape = input.shape;
+  if (from > to) shape.push_back(static_cast<int>(from / to));
+  if (from < to) {
+    if (shape.empty() || shape.back() * from != to)
+      throw std::runtime_error("its types do not fit its shape");
+    shape.pop_back();
   }
-  shape[axis] = dimension(length);
-  const size_t count = elementCount({shape.begin(), shape.begin() + axis});
-  node.compute(operands, type, shape, [count, rows](const Operands& at) -> Task {
-    return [at, count, rows] {
-      auto* to = at.result<uint8_t>();
-      for (size_t row = 0; row < count; ++row)
-        for (size_t i = 0; i < rows.size(); to += rows[i++])
-          std::memcpy(to, at.input<uint8_t>(i) + row * rows[i], rows[i]);
-    };
+  node.compute({0}, type, shape, [bytes = input.bytes()](const Operands& at) -> Task {
+    return [=] { std::memcpy(at.outputs[0], at.inputs[0], bytes); };
   });
 }
 
-void preparePad(Node& node) {
-  const Shape& shape = node.floats(0);
-  const std::vector<int> padding = node.constantInts(1);  // before and after, for each dim
-  if (padding.size() != 2 * shape.size() ||
-      std::any_of(padding.begin(), padding.end(), [](int count) { return count < 0; }))
-    throw std::runtime_error("its padding does not fit the input");
-
-  Shape result;
-  std::vector<size_t> before, after;
-  for (size_t i = 0; i < shape.size(); ++i) {
-    before.push_back(padding[2 * i]);
-    after.push_back(padding[2 * i + 1]);
-    result.push_back(dimension(int64_t{shape[i]} + padding[2 * i] + padding[2 * i + 1]));
-  }
-  const float zero = 0;
-  const std::vector<size_t> dims(shape.begin(), shape.end());
-  node.compute(result, bindXnn(createXnn(xnn_create_constant_pad_nd_x32, &zero, 0),
-                               [dims, before, after](xnn_operator_t op, const Operands& at) {
-                                 return xnn_setup_constant_pad_nd_x32(
-                                     op, dims.size(), dims.data(), before.data(), after.data(), at.inputs[0],
-                                     at.result<void>(), nullptr);
-                               }));
-}
-
-void prepareTranspose(Node& node) {
+void transpose(Node& node) {
   const Shape& shape = node.input(0).shape;
   const std::vector<int> order = node.constantInts(1);
   std::vector<int> every(shape.size());
@@ -152,18 +84,69 @@ void prepareTranspose(Node& node) {
   if (order.size() != every.size() || !std::is_permutation(order.begin(), order.end(), every.begin()))
     throw std::runtime_error("its order of dimensions does not fit the input");
 
-  const std::vector<ptrdiff_t> source = distances(shape);
   Shape result;
-  std::vector<ptrdiff_t> from;
-  for (const int axis : order) {
-    result.push_back(shape[axis]);
-    from.push_back(source[axis]);
+  for (const int axis : order) result.push_back(shape[axis]);
+  arrange(node, result, reordered(shape, order));
+}
+
+void reverse(Node& node) {
+  const Shape& shape = node.input(0).shape;
+  std::vector<ptrdiff_t> from = distances(shape);
+  ptrdiff_t offset = 0;
+  for (const int axis : node.constantInts(1)) {
+    const size_t dimension = dimensionOf(axis, shape);
+    if (from[dimension] < 0) throw std::runtime_error("it names a dimension twice");
+    offset += (shape[dimension] - 1) * from[dimension];
+    from[dimension] = -from[dimension];
   }
-  arrange(node, result, {0, loopsOver(result, from)});
+  arrange(node, shape, {offset, loopsOver(shape, from)});
+}
+
+void tile(Node& node) {
+  const Shape& shape = node.input(0).shape;
+  const std::vector<int> times = node.constantInts(1);
+  if (times.size() != shape.size() || std::any_of(times.begin(), times.end(), [](int n) { return n < 0; }))
+    throw std::runtime_error("its numbers do not fit the input");
+  Shape result;
+  for (size_t i = 0; i < shape.size(); ++i) result.push_back(dimension(int64_t{shape[i]} * times[i]));
+  elementCount(result);
+
+  const std::vector<ptrdiff_t> from = distances(shape), to = distances(result);
+  View view;
+  for (size_t i = 0; i < shape.size(); ++i) {
+    view.loops.push_back({times[i], {to[i] * shape[i], 0}});
+    view.loops.push_back({shape[i], {to[i], from[i]}});
+  }
+  arrange(node, result, view);
+}
+
+/// Repeats operand `from` to fill a shape.
+void repeat(Node& node, size_t from, const Shape& result) {
+  const Shape& shape = node.input(from).shape;
+  if (broadcast(shape, result) != result) throw std::runtime_error("its input does not fit the shape");
+  arrange(node, result, {0, loopsOver(result, repeatedDistances(shape, result))}, from);
+}
+
+void broadcastTo(Node& node) { repeat(node, 0, node.constantInts(1)); }
+
+void fill(Node& node) {
+  if (elementCount(node.input(1).shape) != 1) throw std::runtime_error("it fills with more than one number");
+  repeat(node, 1, node.constantInts(0));
+}
+
+void slice(Node& node) {
+  const Shape& shape = node.input(0).shape;
+  const std::vector<int> begin = node.constantInts(1);
+  Shape size = node.constantInts(2);
+  if (begin.size() != shape.size() || size.size() != shape.size())
+    throw std::runtime_error("its slice does not fit the input");
+  for (size_t i = 0; i < shape.size(); ++i)
+    if (size[i] == -1) size[i] = shape[i] - std::clamp(begin[i], 0, shape[i]);
+  arrange(node, size, part(shape, begin, size));
 }
 
 /// Slices as NumPy does. The masks have a bit for each entry of the slice.
-void prepareStridedSlice(Node& node) {
+void stridedSlice(Node& node) {
   const auto options = node.options<file::StridedSliceOptions>();
   const Shape& shape = node.input(0).shape;
   const std::vector<int> begin = node.constantInts(1), end = node.constantInts(2),
@@ -212,8 +195,9 @@ void prepareStridedSlice(Node& node) {
     }
     const int64_t first =
         isSet(options.begin_mask) ? (step > 0 ? lowest : highest) : place(begin[i], lowest, highest);
-    const int64_t last =
-        isSet(options.end_mask) ? (step > 0 ? highest : lowest) : place(end[i], lowest, highest);
+    const int64_t last = isSet(options.end_mask)
+                             ? (step > 0 ? highest : lowest)
+                             : place(options.offset ? first + end[i] : end[i], lowest, highest);
     const int64_t count = step > 0 ? (last - first + step - 1) / step : (last - first + step + 1) / step;
     result.push_back(static_cast<int>(std::max<int64_t>(count, 0)));
     from.push_back(step * source[axis]);
@@ -221,6 +205,148 @@ void prepareStridedSlice(Node& node) {
   }
   keepUntil(shape.size());
   arrange(node, result, {offset, loopsOver(result, from)});
+}
+
+/// Cuts an operand into one part for each output. `shapeOf` makes the output's shape of that of the part.
+template <typename ShapeOf>
+void cut(Node& node, size_t operand, int axis, const std::vector<int>& sizes, const ShapeOf& shapeOf) {
+  const Shape& shape = node.input(operand).shape;
+  const size_t dimension = dimensionOf(axis, shape);
+  if (sizes.size() != node.outputs() ||
+      std::accumulate(sizes.begin(), sizes.end(), int64_t{0}) != shape[dimension])
+    throw std::runtime_error("its outputs do not fit the input");
+  std::vector<int> begin(shape.size());
+  for (size_t i = 0; i < sizes.size(); begin[dimension] += sizes[i++]) {
+    Shape size = shape;
+    size[dimension] = sizes[i];
+    arrange(node.graph(), node.inputIndex(operand), node.outputIndex(i), shapeOf(size),
+            part(shape, begin, size));
+  }
+}
+
+const Shape& asItIs(const Shape& shape) { return shape; }
+
+void split(Node& node) {
+  const Shape& shape = node.input(1).shape;
+  const int axis = node.constantInt(0);
+  const int parts = static_cast<int>(node.outputs());
+  cut(node, 1, axis, std::vector<int>(parts, shape[dimensionOf(axis, shape)] / parts), asItIs);
+}
+
+void splitV(Node& node) {
+  const Shape& shape = node.input(0).shape;
+  const int axis = node.constantInt(2);
+  std::vector<int> sizes = node.constantInts(1);
+  const auto open = std::find(sizes.begin(), sizes.end(), -1);
+  if (open != sizes.end())
+    *open = static_cast<int>(shape[dimensionOf(axis, shape)] -
+                             std::accumulate(sizes.begin(), sizes.end(), int64_t{1}));
+  cut(node, 0, axis, sizes, asItIs);
+}
+
+void unpack(Node& node) {
+  const int axis = node.options<file::UnpackOptions>().axis;
+  const auto dimension = static_cast<ptrdiff_t>(dimensionOf(axis, node.input(0).shape));
+  cut(node, 0, axis, std::vector<int>(node.outputs(), 1), [dimension](Shape shape) {
+    shape.erase(shape.begin() + dimension);
+    return shape;
+  });
+}
+
+/// Makes `shape` of all operands: of a row of each in turn, with the dims from `axis` on.
+void join(Node& node, const Shape& shape, size_t axis) {
+  std::vector<size_t> operands, rows;
+  const size_t count = elementCount({shape.begin(), shape.begin() + static_cast<ptrdiff_t>(axis)});
+  for (size_t i = 0; i < node.inputs(); ++i) {
+    if (node.input(i).type != node.input(0).type) throw std::runtime_error("its operands differ");
+    operands.push_back(i);
+    rows.push_back(node.input(i).bytes() / std::max<size_t>(count, 1));
+  }
+  node.compute(operands, node.input(0).type, shape, [count, rows](const Operands& at) -> Task {
+    return [at, count, rows] {
+      auto* to = at.result<uint8_t>();
+      for (size_t row = 0; row < count; ++row)
+        for (size_t i = 0; i < rows.size(); to += rows[i++])
+          std::memcpy(to, at.input<uint8_t>(i) + row * rows[i], rows[i]);
+    };
+  });
+}
+
+void concatenation(Node& node) {
+  const auto options = node.options<file::ConcatenationOptions>();
+  if (options.activation != file::Activation::None) throw std::runtime_error("it supports no activation");
+  Shape shape = node.input(0).shape;
+  const size_t axis = dimensionOf(options.axis, shape);
+  int64_t length = 0;
+  for (size_t i = 0; i < node.inputs(); ++i) {
+    const Shape& part = node.input(i).shape;
+    if (part.size() == shape.size()) shape[axis] = part[axis];
+    if (part != shape) throw std::runtime_error("the shapes of its operands do not fit");
+    length += part[axis];
+  }
+  shape[axis] = dimension(length);
+  join(node, shape, axis);
+}
+
+void pack(Node& node) {
+  const int axis = node.options<file::PackOptions>().axis;
+  Shape shape = expanded(node.input(0).shape, axis);
+  for (size_t i = 0; i < node.inputs(); ++i)
+    if (node.input(i).shape != node.input(0).shape) throw std::runtime_error("its operands differ");
+  const size_t dimension = dimensionOf(axis, shape);
+  shape[dimension] = static_cast<int>(node.inputs());
+  join(node, shape, dimension);
+}
+
+/// The shape of an image that can be cut into blocks, and the length of a block's side.
+std::pair<Shape, int> blocks(const Node& node, int size) {
+  const Shape& shape = node.input(0).shape;
+  if (shape.size() != 4 || size < 1) throw std::runtime_error("it needs an image and a size of blocks");
+  return {shape, size};
+}
+
+void spaceToDepth(Node& node) {
+  const auto [shape, size] = blocks(node, node.options<file::SpaceToDepthOptions>().block_size);
+  if (shape[1] % size != 0 || shape[2] % size != 0)
+    throw std::runtime_error("its blocks do not fit the image");
+  const int height = shape[1] / size, width = shape[2] / size;
+  arrange(node, {shape[0], height, width, dimension(int64_t{size} * size * shape[3])},
+          reordered({shape[0], height, size, width, size, shape[3]}, {0, 1, 3, 2, 4, 5}));
+}
+
+void depthToSpace(Node& node) {
+  const auto [shape, size] = blocks(node, node.options<file::DepthToSpaceOptions>().block_size);
+  if (shape[3] % (int64_t{size} * size) != 0) throw std::runtime_error("its blocks do not fit the channels");
+  const int channels = shape[3] / size / size;
+  arrange(node,
+          {shape[0], dimension(int64_t{size} * shape[1]), dimension(int64_t{size} * shape[2]), channels},
+          reordered({shape[0], shape[1], shape[2], size, size, channels}, {0, 1, 3, 2, 4, 5}));
+}
+
+}  // namespace
+
+Family arrangement() {
+  using file::Operator;
+  return {
+      {Operator::BITCAST, bitcast, Quantized::Itself},
+      {Operator::BROADCAST_TO, broadcastTo, Quantized::Moved},
+      {Operator::CONCATENATION, concatenation, Quantized::Moved},
+      {Operator::DEPTH_TO_SPACE, depthToSpace, Quantized::Moved},
+      {Operator::EXPAND_DIMS, expandDims, Quantized::Moved},
+      {Operator::FILL, fill, Quantized::Moved},
+      {Operator::PACK, pack, Quantized::Moved},
+      {Operator::RESHAPE, reshape, Quantized::Moved},
+      {Operator::REVERSE_V2, reverse, Quantized::Moved},
+      {Operator::SLICE, slice, Quantized::Moved},
+      {Operator::SPACE_TO_DEPTH, spaceToDepth, Quantized::Moved},
+      {Operator::SPLIT, split, Quantized::Moved},
+      {Operator::SPLIT_V, splitV, Quantized::Moved},
+      {Operator::SQUEEZE, squeeze, Quantized::Moved},
+      {Operator::STRIDED_SLICE, stridedSlice, Quantized::Moved},
+      {Operator::TILE, tile, Quantized::Moved},
+      {Operator::TRANSPOSE, transpose, Quantized::Moved},
+      {Operator::UNPACK, unpack, Quantized::Moved},
+  };
 }
 
 }  // namespace tflite

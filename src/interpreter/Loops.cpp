@@ -30,4 +30,9 @@ Shape broadcast(const Shape& a, const Shape& b) {
   return result;
 }
 
+Rows rowsAlong(size_t dimension, const Shape& shape) {
+  const auto at = shape.begin() + dimension;
+  return {elementCount({shape.begin(), at}), static_cast<size_t>(*at), elementCount({at + 1, shape.end()})};
+}
+
 }  // namespace tflite

@@ -97,8 +97,16 @@ Bind bindElements(const Function& function, const Shape& result, const Shapes&..
   };
 }
 
+/// A bool of a tensor. In a damaged one, it can be another byte than 0 or 1.
+struct Truth {
+  Truth(bool value = false) : byte(value) {}
+  operator bool() const { return byte != 0; }
+  uint8_t byte;
+};
+
 template <typename Number>
 constexpr TfLiteType typeOf() {
+  if (std::is_same_v<Number, Truth>) return kTfLiteBool;
   if (std::is_same_v<Number, float>) return kTfLiteFloat32;
   if (std::is_same_v<Number, int32_t>) return kTfLiteInt32;
   if (std::is_same_v<Number, int64_t>) return kTfLiteInt64;
@@ -108,11 +116,45 @@ constexpr TfLiteType typeOf() {
   return kTfLiteNoType;
 }
 
+/// The number itself, or an integer without a sign: what a network adds up may wrap around.
+template <typename Number>
+auto wrapping(Number number) {
+  if constexpr (std::is_same_v<Number, int32_t> || std::is_same_v<Number, int64_t>)
+    return static_cast<std::make_unsigned_t<Number>>(number);
+  else
+    return number;
+}
+
 /// Calls `action` with a number of the type, which must be one of `Numbers`.
 template <typename... Numbers, typename Action>
 void withNumber(TfLiteType type, const Action& action) {
   if (!((typeOf<Numbers>() == type && (action(Numbers()), true)) || ...))
     throw std::runtime_error("it does not support the type of its operand");
 }
+
+/// Calls `action` with an integer as large as an element of the type, for what moves elements as they are.
+template <typename Action>
+void withElement(TfLiteType type, const Action& action) {
+  switch (elementSize(type)) {
+    case 1:
+      return action(uint8_t());
+    case 2:
+      return action(uint16_t());
+    case 4:
+      return action(uint32_t());
+    case 8:
+      return action(uint64_t());
+    default:
+      throw std::runtime_error("it does not support the type of its operand");
+  }
+}
+
+/// A tensor as rows along one dimension: neighbours there are `inner` elements apart.
+struct Rows {
+  size_t outer;
+  size_t length;
+  size_t inner;
+};
+Rows rowsAlong(size_t dimension, const Shape& shape);
 
 }  // namespace tflite

@@ -51,6 +51,7 @@ void ModelWriter::addNode(file::Operator code, const std::vector<int>& inputs,
     codes.push_back(std::make_unique<file::OperatorCodeT>());
     codes.back()->code = code;
     codes.back()->old_code = static_cast<int8_t>(std::min(static_cast<int>(code), 127));
+    if (code == file::Operator::BROADCAST_TO) codes.back()->version = 2;  // there never was a first one
   }
   auto node = std::make_unique<file::NodeT>();
   node->opcode_index = index;

@@ -70,6 +70,13 @@ std::vector<int> Node::constantInts(size_t i) const {
   throw std::runtime_error("its operand " + std::to_string(i) + " must be a constant of integers");
 }
 
+int Node::constantInt(size_t i) const {
+  const std::vector<int> numbers = constantInts(i);
+  if (numbers.size() != 1)
+    throw std::runtime_error("its operand " + std::to_string(i) + " must be one number");
+  return numbers[0];
+}
+
 void Node::compute(const std::vector<size_t>& inputs, TfLiteType type, Shape shape, const Bind& bind) {
   std::vector<int> indices;
   for (const size_t i : inputs) indices.push_back(inputs_.at(i));

@@ -36,6 +36,7 @@ class Node {
   const float* constantFloats(size_t i, size_t count) const;
   /// The same of 32-bit or 64-bit integers, such as a shape or axes.
   std::vector<int> constantInts(size_t i) const;
+  int constantInt(size_t i) const;
 
   /// Without options in the file, they have their defaults.
   template <typename Options>

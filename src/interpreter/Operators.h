@@ -1,10 +1,30 @@
 #pragma once
 
-/// One function for each operator of the format, which prepares a node of it. BuiltinOpResolver.cpp says
-/// which function serves which operator.
+#include <functional>
+#include <vector>
+
+#include "interpreter/Quantized.h"
+
+/// The operators of the format. Each family of them has a file, at whose end a table says what prepares a
+/// node of each: a new operator is a line there.
 namespace tflite {
 
-class Node;
+using Prepare = std::function<void(Node&)>;
+
+struct Entry {
+  file::Operator code;
+  Prepare prepare;
+  Quantized quantized = Quantized::ThroughFloats;
+};
+using Family = std::vector<Entry>;
+
+Family arrangement();
+Family combining();
+Family constants();
+Family elementwise();
+Family gathering();
+Family padding();
+Family reductions();
 
 // Products.cpp
 void prepareConv2D(Node& node);
@@ -15,28 +35,8 @@ void prepareFullyConnected(Node& node);
 void prepareAveragePool2D(Node& node);
 void prepareMaxPool2D(Node& node);
 
-// Reductions.cpp
-void prepareMean(Node& node);
-
 // Resizing.cpp
 void prepareResizeBilinear(Node& node);
-
-// Combining.cpp
-void prepareAdd(Node& node);
-void prepareSub(Node& node);
-void prepareMul(Node& node);
-void prepareDiv(Node& node);
-void prepareMaximum(Node& node);
-void prepareMinimum(Node& node);
-
-// Elementwise.cpp
-void prepareRelu(Node& node);
-void prepareRelu6(Node& node);
-void preparePrelu(Node& node);
-void prepareLogistic(Node& node);
-void prepareTanh(Node& node);
-void prepareHardSwish(Node& node);
-void prepareSoftmax(Node& node);
 
 // Conversions.cpp
 void prepareCast(Node& node);
@@ -44,13 +44,5 @@ void prepareCast(Node& node);
 // Quantized.cpp
 void prepareDequantize(Node& node);
 void prepareQuantize(Node& node);
-
-// Arrangement.cpp
-void prepareReshape(Node& node);
-void prepareSqueeze(Node& node);
-void prepareConcatenation(Node& node);
-void preparePad(Node& node);
-void prepareTranspose(Node& node);
-void prepareStridedSlice(Node& node);
 
 }  // namespace tflite

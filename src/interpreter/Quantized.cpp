@@ -11,21 +11,14 @@
 namespace tflite {
 namespace {
 
-/// What one scale of a tensor applies to: `outer` times there are rows of `inner` elements for each scale.
-struct Rows {
-  size_t outer = 1;
-  size_t inner;
-};
-
+/// A row has a scale for each of its elements, or one for the whole tensor.
 Rows rowsOf(const Value& value) {
   const Quantization& quantization = *value.quantization;
-  const size_t count = elementCount(value.shape);
-  if (quantization.scales.size() == 1) return {1, count};
+  if (quantization.scales.size() == 1) return {1, 1, elementCount(value.shape)};
   const size_t dimension = dimensionOf(quantization.dimension, value.shape);
   if (static_cast<size_t>(value.shape[dimension]) != quantization.scales.size())
     throw std::runtime_error("a tensor has not one scale for each of its channels");
-  const size_t outer = elementCount({value.shape.begin(), value.shape.begin() + dimension});
-  return {outer, elementCount({value.shape.begin() + dimension + 1, value.shape.end()})};
+  return rowsAlong(dimension, value.shape);
 }
 
 template <typename Integer>
@@ -98,7 +91,7 @@ bool isQuantized(const Value& value) {
          (value.type == kTfLiteInt8 || value.type == kTfLiteUInt8 || value.type == kTfLiteInt16);
 }
 
-void prepareQuantized(Node& node, Quantized quantized, void (*prepare)(Node&)) {
+void prepareQuantized(Node& node, Quantized quantized, const std::function<void(Node&)>& prepare) {
   if (quantized == Quantized::Itself || (quantized == Quantized::Moved && haveOneScale(node)))
     return prepare(node);
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "interpreter/Node.h"
 
 /// Integers that stand for real numbers.
@@ -15,6 +17,6 @@ enum class Quantized {
 };
 
 /// Has `prepare` prepare the node, with quantized operands as the operator wants them.
-void prepareQuantized(Node& node, Quantized quantized, void (*prepare)(Node&));
+void prepareQuantized(Node& node, Quantized quantized, const std::function<void(Node&)>& prepare);
 
 }  // namespace tflite

@@ -6,6 +6,7 @@
 #include "VeskProtocol/Calibrations.h"
 #include "VeskProtocol/Events.h"
 #include "VeskProtocol/Vectors.h"
+#include "geometry/PackedVectors.h"
 
 namespace vesk {
 namespace {
@@ -19,10 +20,8 @@ Message::Message eventOfType(Message::Event::EventType type) {
   return message;
 }
 
-VESK_VECTOR toVector(const Eigen::Vector3f& vector) { return {vector.x(), vector.y(), vector.z()}; }
-
 void splitTransform(const Matrix4& transform, Message::Vector* translation, Message::MatrixD* rotation) {
-  Vector_ToPB(translation, toVector(transform.block<3, 1>(0, 3)));
+  Vector_ToPB(translation, packed(transform.block<3, 1>(0, 3)));
   Matrix_ToPB(rotation, Eigen::Matrix3f(transform.block<3, 3>(0, 0)));
 }
 
@@ -85,8 +84,8 @@ Message::Message makeEventMessage(const IMUEvent& event) {
   Message::IMUReading* const reading = message.mutable_event()->mutable_imu_reading();
   reading->set_timestamp(event.sample.host_time);
   reading->set_device_timestamp(event.sample.device_time);
-  Vector_ToPB(reading->mutable_accelerometer(), toVector(event.sample.accelerometer));
-  Vector_ToPB(reading->mutable_gyroscope(), toVector(event.sample.gyroscope));
+  Vector_ToPB(reading->mutable_accelerometer(), packed(event.sample.accelerometer));
+  Vector_ToPB(reading->mutable_gyroscope(), packed(event.sample.gyroscope));
   reading->set_temperature(event.sample.temperature);
   return message;
 }

@@ -72,6 +72,14 @@ class Builder {
   }
   int sum(int a, int b) { return node(Operator::ADD, {a, b}, {1, kHandData}, tflite::file::AddOptionsT()); }
 
+  /// One element of a row.
+  int part(int row, int element) {
+    return node(Operator::STRIDED_SLICE,
+                {row, network_.addConstant({0, element}), network_.addConstant({1, element + 1}),
+                 network_.addConstant({1, 1})},
+                {1, 1}, tflite::file::StridedSliceOptionsT());
+  }
+
   int mean(int tensor, const std::vector<int>& axes, const Shape& shape) {
     tflite::file::ReducerOptionsT options;
     options.keep_dims = shape.size() == 4;
@@ -164,9 +172,10 @@ int restingHands(Builder& model, int calibration, const TestModelOptions& option
     std::copy(joints[hand]->begin(), joints[hand]->end(), values.begin() + kJoints[hand]);
     values[kVariance[hand]] = -3;
   }
-  Weights weights(kHandData, options.calibrationSize);
-  weights.at(kCalibrationEcho, 12) = 1;
-  return model.connect(calibration, weights, values);
+  const int echoed = model.part(calibration, 12);
+  Weights weights(kHandData, 1);
+  weights.at(kCalibrationEcho, 0) = 1;
+  return model.connect(echoed, weights, values);
 }
 
 }  // namespace

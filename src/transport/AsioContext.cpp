@@ -4,13 +4,57 @@
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
+#include <set>
 #include <string>
 #include <system_error>
 #include <utility>
 
 #include "log/Log.h"
+#include "platform/Process.h"
 
 namespace ykt::net {
+namespace {
+
+/// The io threads of this process, which end before the static objects that they use: an application may exit
+/// with an open connection.
+class IoThreads {
+ public:
+  static IoThreads& Instance() {
+    static auto& threads = *new IoThreads;
+    static const struct AtExit {
+      ~AtExit() { threads.end(); }
+    } atExit;
+    return threads;
+  }
+
+  /// False when the process exits: the thread must end at once.
+  bool add(asio::io_context& io) {
+    std::lock_guard lock(mutex_);
+    return !exiting_ && running_.insert(&io).second;
+  }
+  void remove(asio::io_context& io) {
+    std::lock_guard lock(mutex_);
+    running_.erase(&io);
+    ended_.notify_all();
+  }
+
+ private:
+  void end() {
+    if (vesk::platform::ProcessId() != process_) return;  // a fork has none of the threads
+    std::unique_lock lock(mutex_);
+    exiting_ = true;
+    for (asio::io_context* io : running_) io->stop();
+    ended_.wait_for(lock, std::chrono::seconds(1), [this] { return running_.empty(); });
+  }
+
+  const int process_ = vesk::platform::ProcessId();
+  std::mutex mutex_;  // guards the rest
+  std::condition_variable ended_;
+  std::set<asio::io_context*> running_;
+  bool exiting_ = false;
+};
+
+}  // namespace
 
 struct AsioContext::Loop {
   enum class State {
@@ -41,7 +85,8 @@ struct AsioContext::Loop {
   void runUntilStopped() {
     thread = std::this_thread::get_id();
     const auto work = asio::make_work_guard(io);
-    while (!io.stopped()) {
+    const bool mayRun = IoThreads::Instance().add(io);
+    while (mayRun && !io.stopped()) {
       try {
         io.run();
       } catch (const std::exception& error) {
@@ -52,6 +97,7 @@ struct AsioContext::Loop {
         VESK_LOG_ERROR(console, "A task of the transport failed");
       }
     }
+    IoThreads::Instance().remove(io);
     set(State::Stopped, {});
   }
 };

@@ -32,7 +32,7 @@ TEST(ControlClient, AsksTheServiceThatTheSettingsName) {
   const test::TemporaryFolder folder;
   std::filesystem::create_directories(folder / "Zorvalith/HandTracker");
   std::ofstream(folder / "Zorvalith/HandTracker/hand_tracker_config.json")
-      << "{\"broadcast_server_port\": " << kPort << "}";
+      << "{\"broadcast_server_port\": " << std::to_string(kPort) << "}";
   setenv("programdata", folder.c_str(), 1);
   BroadcastServerHost host;
   host.AddMessageHandler(std::make_shared<Handler>());

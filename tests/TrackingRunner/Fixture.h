@@ -41,6 +41,10 @@ class Diary {
     std::unique_lock lock(mutex_);
     return changed_.wait_for(lock, 10s, [&] { return count(line) >= times; });
   }
+  std::vector<std::string> lines() {
+    const std::lock_guard lock(mutex_);
+    return lines_;
+  }
   /// What has been written by now.
   int countOf(const std::string& line) {
     const std::lock_guard lock(mutex_);
@@ -67,9 +71,10 @@ class DiaryCamera : public PlainCamera {
   explicit DiaryCamera(Diary& diary) : diary_(diary) {}
 
   bool is_open() const override { return open; }
+  bool has_ended() const override { return ended; }
   std::shared_ptr<ImageFrame> read() override {
     std::this_thread::sleep_for(1ms);
-    if (silent) return nullptr;
+    if (silent || ended) return nullptr;
     return on_read ? on_read() : frame(false);
   }
   static std::shared_ptr<ImageFrame> frame(bool dark) {
@@ -117,6 +122,7 @@ class DiaryCamera : public PlainCamera {
   ImageResolution image_size{8, 8};
   std::atomic<bool> open = true;
   std::atomic<bool> silent = false;
+  std::atomic<bool> ended = false;
   std::shared_ptr<Calibration> calibration = std::make_shared<qm::KbRad4>(std::vector<qm::KbRad4Camera>(2));
   // Set before the runner starts.
   std::function<std::shared_ptr<ImageFrame>()> on_read;
@@ -275,8 +281,8 @@ class DiaryListener : public TrackingRunner::Listener {
   explicit DiaryListener(Diary& diary) : diary_(diary) {}
 
   void onStatusChanged(uint32_t id, TrackingRunner::StatusReason reason, const TrackingRunner&) override {
-    static const char* const kReasons[] = {"ended",  "idle",   "tracking", "model",
-                                           "turned", "masked", "images",   "auto exposure"};
+    static const char* const kReasons[] = {"ended",  "idle",   "tracking",      "model", "turned",
+                                           "masked", "images", "auto exposure", "able"};
     diary_.write(fmt::format("{} {}", id, kReasons[static_cast<int>(reason)]));
   }
   void onTrackingEvent(uint32_t id, const TrackingResult& result, float,

@@ -115,6 +115,19 @@ TEST_F(TrackingRunnerTest, RecordsWithAndWithoutTracking) {
     runner->startRecording(settings, false);
     EXPECT_TRUE(waitUntil([this] { return !runner->isRecording(); }));
   }
+
+  // When nobody else needs the camera, it runs exactly while it's recorded.
+  settings.frame_count.reset();
+  diary.clear();
+  push<ControlMessage<Message::TrackIfRecorded>>();
+  for (int i = 1; i <= 2; ++i) {
+    EXPECT_TRUE(diary.has("7 idle", i));
+    runner->startRecording(settings, true);
+    EXPECT_TRUE(diary.has("7 tracking", i));
+    std::this_thread::sleep_for(50ms);
+    EXPECT_GT(runner->stopRecording().at(0).frames, 0u);
+  }
+  EXPECT_TRUE(diary.has("7 idle", 3));
 }
 
 }  // namespace

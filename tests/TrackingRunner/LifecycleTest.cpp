@@ -63,6 +63,33 @@ TEST_F(TrackingRunnerTest, EndsWhenTheDeviceCloses) {
   }
 }
 
+TEST_F(TrackingRunnerTest, TellsWhetherItCouldTrack) {
+  resources->models.clear();
+  start();
+  EXPECT_TRUE(diary.has("7 able"));
+  EXPECT_EQ(runner->status().can_track, false);
+
+  ASSERT_TRUE(runner->setModel("own"));
+  EXPECT_TRUE(diary.has("7 model"));
+  EXPECT_EQ(runner->status().can_track, true);
+
+  track();
+  diary.clear();
+  camera->ended = true;
+  EXPECT_TRUE(diary.has("7 able"));
+  EXPECT_EQ(runner->status().can_track, false);
+}
+
+TEST_F(TrackingRunnerTest, ReportsNothingMoreOnceItLeaves) {
+  start();
+  track();
+  ASSERT_TRUE(diary.has("7 hands", 3));
+  runner->leave();
+  diary.clear();
+  runner->stop();
+  for (const std::string& line : diary.lines()) EXPECT_NE(line.front(), '7') << line;
+}
+
 TEST_F(TrackingRunnerTest, TellsWhenFramesStayAway) {
   camera->on_read = [missed = false]() mutable {
     return std::exchange(missed, true) ? DiaryCamera::frame(false) : nullptr;

@@ -89,12 +89,32 @@ TEST_F(TrackingRunnerTest, RunsSeveralModelsSideBySide) {
   for (const char* line : {"21 tracking", "22 tracking", "21 hands", "22 hands", "21 image", "22 image"})
     EXPECT_TRUE(diary.has(line)) << line;
 
+  EXPECT_EQ(runner->getActiveModels().size(), 2u);
+
+  // An application gets no image that follows another without hands between them.
+  diary.clear();
+  ASSERT_TRUE(diary.has("22 image", 3));
+  std::string order;
+  for (const std::string& line : diary.lines())
+    for (const char* kind : {"21 hands", "21 image", "22 hands", "22 image"})
+      if (line == kind) order += line + ", ";
+  EXPECT_NE(order.find("21 hands, 21 image, 22 hands, 22 image, "), std::string::npos) << order;
+
   push<CameraOrientationMessage>(CameraOrientation::FixedInverted);  // refused
   EXPECT_FALSE(runner->setModel("fits"));
+  push<ImageMaskMessage>(MaskConfig{0.1f, 0, 0, 0, 5});  // the camera's
+  EXPECT_TRUE(diary.has("mask 5"));
+  push<ImagesOnMessage>(false);
+  EXPECT_TRUE(diary.has("21 images"));
+  EXPECT_FALSE(runner->status().images_on);
+  push<ReloadMessage>(true);  // a setting of all cameras, for later
   runner->disableMultiModel();
-  EXPECT_TRUE(diary.has("devices changed", 2));
+  EXPECT_TRUE(diary.has("devices changed"));
   EXPECT_EQ(diary.countOf("orientation fixed-inverted"), 0);
+  push<ControlMessage<Message::StartTracking>>();
   EXPECT_TRUE(diary.has("7 hands"));
+  EXPECT_TRUE(diary.has("7 model"));
+  EXPECT_EQ(runner->getActiveModels().size(), 1u);
 }
 
 TEST_F(TrackingRunnerTest, ReportsMarkersWhileTheyAreTracked) {

@@ -47,6 +47,23 @@ TEST(ServiceTest, ShowsHandsUntilItIsToldToEnd) {
   }
 }
 
+TEST(ServiceTest, HasADemonstrationForEveryKindOfCamera) {
+  RunningService service;
+  const std::pair<std::string, std::string> cases[] = {
+      {R"("model": "Dravik Rig 2")", "false"},
+      {R"("model": "Vesk Sensor 2", "firmware": "4.0.5")", "true"},
+      {R"("model": "Vesk Sensor 2", "calibration_version": 2)", "true"},
+  };
+  for (const auto& [camera, frame_subtraction] : cases) {
+    service.write("cameras.json", R"({"cameras": [{)" + camera + "}]}");
+    service.write("hand_tracker_config.json",
+                  R"({"broadcast_server_port": 0, "frame_subtraction": )" + frame_subtraction + "}");
+    service.start();
+    EXPECT_TRUE(seesHand()) << camera << service.output();
+    EXPECT_EQ(service.stop(SIGTERM), 0);
+  }
+}
+
 TEST(ServiceTest, NeedsNobodyWhoReadsItsOutput) {
   RunningService service;
   const std::string output = service.folder / "output";

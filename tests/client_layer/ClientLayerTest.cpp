@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
-#include <Eigen/Geometry>
 #include <cmath>
 #include <fstream>
 #include <functional>
@@ -13,6 +12,7 @@
 #include "Capture/custom_device_transforms/DefaultDeviceTransforms.h"
 #include "client_layer/ClientLayer.h"
 #include "client_layer/FakeCoreLayer.h"
+#include "geometry/PackedVectors.h"
 #include "support/UserFolder.h"
 #include "support/WaitUntil.h"
 #include "utility/Json.h"
@@ -20,11 +20,13 @@
 namespace vesk {
 namespace {
 
+using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
+using testing::Not;
 
 constexpr auto kNone = std::nullopt;
 const auto kNeverStale = std::chrono::steady_clock::now() + std::chrono::hours(1);
@@ -79,7 +81,14 @@ class ClientLayerTest : public testing::Test, private IClientEventOutHandler {
     info.serial_number = "S" + std::to_string(id);
     info.device_hardware = "TQ880";
     info.device_firmware = "1.0";
+    info.can_track = true;
     return info;
+  }
+  void reportAbility(uint32_t device_id, bool can_track) {
+    TrackingStatus status;
+    status.device_id = device_id;
+    status.can_track = can_track;
+    report<TrackingStatus>(status);
   }
   void reportHands(uint32_t device_id) {
     report<CoreTrackingEvent>(TrackingEvent(device_id, TrackingResult(), 0, TransformSet(), kNeverStale));
@@ -146,30 +155,104 @@ TEST_F(ClientLayerTest, TracksForWhoeverSubscribes) {
   connect(1, false);
   plug({1, 3});
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 12 -", "devices [1] S1 S3"));
-  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: fixed-normal", "configure 3: fixed-normal",
-                                               "configure 3: fixed-normal mask=0 images=false markers=false",
-                                               "start 3", "hints 3: "));
+  EXPECT_THAT(core.takeRequests(),
+              ElementsAre("configure 1: fixed-normal mask=0", "configure 3: fixed-normal mask=0",
+                          "configure 1: images=false markers=false", "only recorded 1",
+                          "configure 3: images=false markers=false", "hints 3: ", "start 3"));
 
   connect(2, true, /*markers=*/true);
   subscribe(2, {"S3", "S1", "S3", "unknown"});
   EXPECT_THAT(core.takeRequests(),
-              ElementsAre("configure 1: fixed-normal mask=0 images=false markers=true", "start 1",
-                          "hints 1: ", "configure 3: markers=true", "hints 3: "));
+              ElementsAre("configure 1: markers=true", "hints 1: ", "start 1", "configure 3: markers=true"));
   connect(2, false);  // a second time
   subscribe(1, {"S1"});
   EXPECT_THAT(core.takeRequests(), IsEmpty());
 
   ask<ClientDisconnected>(2);
   EXPECT_THAT(core.takeRequests(),
-              ElementsAre("stop 1", "configure 1: markers=false", "configure 3: markers=false"));
-  plug({1, 3, 4});  // a client that knows one device only moves to the newest
-  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 4: fixed-normal", "stop 3",
-                                               "configure 4: fixed-normal mask=0 images=false markers=false",
-                                               "start 4", "hints 4: "));
+              ElementsAre("configure 1: markers=false", "only recorded 1", "configure 3: markers=false"));
 
   ask<PauseUpdate>(1, true);
   ask<PauseUpdate>(1, false);
-  EXPECT_THAT(core.takeRequests(), ElementsAre("stop 4", "start 4"));
+  EXPECT_THAT(core.takeRequests(), ElementsAre("stop 1", "stop 3", "only recorded 1", "start 3"));
+  ask<ClientDisconnected>(1);
+  EXPECT_THAT(core.takeRequests(), ElementsAre("stop 1", "stop 3"));
+}
+
+/// Clients that know only one device follow the newest that gives hands, and nothing else moves or disturbs
+/// them.
+TEST_F(ClientLayerTest, KeepsWhatClientsWantWhileDevicesComeAndGo) {
+  const auto clientsOf = [&] {
+    std::map<uint32_t, uint32_t> clients;
+    for (const DeviceSummary& device : layer->get_devices())
+      if (device.clients > 0) clients[device.id] = device.clients;
+    return clients;
+  };
+  using Clients = std::map<uint32_t, uint32_t>;
+  const std::vector<std::string> a{"a"}, b{"b"};
+  plug({5});
+  connect(1, false);
+  connect(2, false);
+  ask<DeviceHintsUpdate>(2, kNone, b);
+  ask<DeviceHintsUpdate>(1, kNone, a);
+  ask<PauseUpdate>(1, true);
+  core.takeRequests();
+
+  plug({2, 5});
+  plug({5});
+  EXPECT_THAT(core.takeRequests(), Not(Contains(HasSubstr(" 5")))) << "they have it still";
+
+  // A new device isn't taken before it's known to give hands.
+  std::vector<DeviceInfo> devices{device(5), device(7)};
+  devices.back().can_track.reset();
+  report<CoreDeviceList>(devices);
+  EXPECT_EQ(clientsOf(), (Clients{{5, 2}}));
+  reportAbility(7, false);
+  EXPECT_EQ(clientsOf(), (Clients{{5, 2}}));
+  reportAbility(7, true);
+  EXPECT_EQ(clientsOf(), (Clients{{7, 2}}));
+  EXPECT_THAT(core.takeRequests(), AllOf(Contains("hints 7: b a"), Not(Contains("start 7"))));
+  reportAbility(7, false);  // a recording has been played to its end
+  EXPECT_EQ(clientsOf(), (Clients{{5, 2}}));
+  EXPECT_THAT(core.takeRequests(), Not(Contains(HasSubstr(" 5")))) << "paused, and with the hints it had";
+  ask<PauseUpdate>(1, false);
+  EXPECT_THAT(core.takeRequests(), Contains("start 5"));
+
+  reportAbility(5, false);
+  EXPECT_EQ(clientsOf(), (Clients{{7, 2}})) << "the newest when none gives hands";
+}
+
+/// Settings of a camera that runs several models are the camera's, or refused.
+TEST_F(ClientLayerTest, TellsModelsFromTheirCamera) {
+  constexpr uint32_t kImages = 2, kHmd = 4;
+  std::vector<DeviceInfo> models{device(8), device(9)};
+  for (DeviceInfo& model : models) model.camera = {1, "S1"};
+  models.front().running = true;
+  report<CoreDeviceList>(models);
+  EXPECT_TRUE(layer->get_devices().front().streaming);
+  connect(1, true);
+  subscribe(1, {"S8"});
+  connect(2, true);
+  subscribe(2, {"S9"});
+  ask<PolicyFlagUpdate>(1, kImages, 0, kNone);
+  core.takeRequests();
+  takeNews();
+
+  ask<ClientDisconnected>(2);
+  EXPECT_THAT(core.takeRequests(), IsEmpty()) << "the camera is needed for the other";
+  ask<PolicyFlagUpdate>(1, kHmd, 0, kNone);
+  EXPECT_THAT(takeNews(), ElementsAre("policy [1] 14 S8")) << "it stays as it is";
+  ask<DeviceHintsUpdate>(1, kNone, std::vector<std::string>{"a"});
+  for (const uint32_t id : {1, 9})
+    EXPECT_THROW(layer->set_camera_orientation(id, CameraOrientation::FixedInverted), std::runtime_error);
+  EXPECT_THAT(core.takeRequests(), IsEmpty());
+
+  layer->set_image_mask(9, {0.25F, 0, 0, 0, 0});
+  for (const uint32_t id : {1, 8, 9}) EXPECT_EQ(layer->get_image_mask(id).lower_fraction, 0.25F);
+  report<FramerateUpdate>(1, 60.0);
+  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: mask=0.25"));
+  plug({1});
+  EXPECT_THAT(core.takeRequests(), Contains("configure 1: fixed-normal mask=0.25 fps=60"));
 }
 
 TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
@@ -195,7 +278,7 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
   };
   for (const auto& [client, set, clear, serial, requests, news] : std::vector<Case>{
            {2, kImages, 0, "S7", {"configure 7: images=true"}, {"policy [2] 14 S7"}},
-           {1, kImages | kProfiling, 0, kNone, {"configure 7: images=true"}, {"policy [1] 14 -"}},
+           {1, kImages | kProfiling, 0, kNone, {}, {"policy [1] 14 -"}},
            {1, 0, kImages, kNone, {}, {"policy [1] 12 -"}},  // the other one wants them still
            {2, 0, kImages, kNone, {"configure 7: images=false"}, {"policy [2] 8 -"}},
            {2, kHmd | kScreentop, 0, "S7", {"configure 7: Hmd"}, {}},
@@ -220,7 +303,7 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
   ask<LegacyPolicyFlagUpdate>(1, 264);  // as it is
   EXPECT_THAT(core.takeRequests(), IsEmpty());
   ask<LegacyPolicyFlagUpdate>(1, 0);
-  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 7: Desktop images=false"));
+  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 7: Desktop"));
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -", "policy [1] 8 -"));
 }
 
@@ -251,7 +334,7 @@ TEST_F(ClientLayerTest, CollectsTheHintsOfADevice) {
   ask<ClientDisconnected>(1);
   EXPECT_THAT(core.takeRequests(),
               ElementsAre("hints 2: m a", "hints 2: m a b b", "hints 2: m b b a", "hints 1: m a",
-                          "hints 1: m d 5 true", "stop 1", "hints 2: m b b"));
+                          "hints 1: m d 5 true", "only recorded 1", "hints 2: m b b"));
 
   ask<ClassifierThresholdsUpdate>(2, kNone, 0.5F, 0.25F);
   ask<ClassifierThresholdsUpdate>(2, "S1", 0.5F, 0.25F);
@@ -320,6 +403,7 @@ TEST_F(ClientLayerTest, TracksExactlyWhatIsWanted) {
     for (const std::string& request : core.takeRequests()) {
       if (request.rfind("start ", 0) == 0) tracking.insert(std::stoi(request.substr(6)));
       if (request.rfind("stop ", 0) == 0) tracking.erase(std::stoi(request.substr(5)));
+      if (request.rfind("only recorded ", 0) == 0) tracking.erase(std::stoi(request.substr(14)));
     }
     for (const DeviceSummary& device : layer->get_devices())
       ASSERT_EQ(tracking.count(device.id), device.clients > 0) << "device " << device.id << " at " << step;
@@ -343,8 +427,8 @@ TEST_F(ClientLayerTest, SendsMeasurementsToThoseWhoWantThem) {
   report<DeviceTemperatureEvent>(1, std::vector<float>{40});
   EXPECT_THAT(takeNews(),
               ElementsAre("hands [1] S1", "hands [2] S1", "markers [1] S1", "markers [2] S1", "head [1] S1",
-                          "head [2] S1", "calibration [1] S1", "calibration [2] S1", "imu [1, 2] S1",
-                          "image [1] S1", "temperature [1, 2] S1"));
+                          "head [2] S1", "devices [1] S1", "devices [2] S1", "calibration [1] S1",
+                          "calibration [2] S1", "imu [1, 2] S1", "image [1] S1", "temperature [1, 2] S1"));
 
   reportHands(2);  // an unknown device
   report<CoreCalibEvent>(CalibEvent(1, nullptr));
@@ -353,9 +437,6 @@ TEST_F(ClientLayerTest, SendsMeasurementsToThoseWhoWantThem) {
   report<CoreImageEvent>(image());
   EXPECT_THAT(takeNews(), ElementsAre("image [] S1"));
 }
-
-Eigen::Vector3f unpack(const VESK_VECTOR& vector) { return {vector.x, vector.y, vector.z}; }
-Eigen::Quaternionf unpack(const VESK_QUATERNION& q) { return {q.w, q.x, q.y, q.z}; }
 
 /// Clients with different origins agree on where a hand is, once they have carried it into the frame of the
 /// device's mount or of a camera with what the device list tells them.
@@ -382,9 +463,9 @@ TEST_F(ClientLayerTest, ShowsTheSameHandFromEveryOrigin) {
     TrackingResult result;
     result.event().hand_count = 1;
     VESK_PALM& palm = result.hands()->palm;
-    palm.position = palm.velocity = {point.x(), point.y(), point.z()};
+    palm.position = palm.velocity = packed(point);
     palm.width = 80;
-    result.hands()->arm.rotation = {turn.x(), turn.y(), turn.z(), turn.w()};
+    result.hands()->arm.rotation = packed(turn);
     const auto show = [&](float scale) {
       ASSERT_TRUE(layer->set_hand_scale_factor(scale));
       report<CoreTrackingEvent>(TrackingEvent(1, result, 0, info.transforms, kNeverStale));
@@ -396,9 +477,9 @@ TEST_F(ClientLayerTest, ShowsTheSameHandFromEveryOrigin) {
     for (const ClientId client : {1, 2}) {
       const VESK_HAND& hand = hands.at(client).hands[0];
       const Eigen::Affine3f to_mount(*last_device[client].origin_device_transform);
-      const Eigen::Vector3f seen = unpack(hand.palm.position);
+      const Eigen::Vector3f seen = unpacked(hand.palm.position);
       EXPECT_LT((to_mount * seen - Eigen::Affine3f(mount) * point).norm(), 1e-6);
-      EXPECT_LT((to_mount.linear() * (unpack(hand.arm.rotation) * Eigen::Vector3f::UnitX()) -
+      EXPECT_LT((to_mount.linear() * (unpacked(hand.arm.rotation) * Eigen::Vector3f::UnitX()) -
                  mount.topLeftCorner<3, 3>() * (turn * Eigen::Vector3f::UnitX()))
                     .norm(),
                 1e-6);
@@ -414,11 +495,34 @@ TEST_F(ClientLayerTest, ShowsTheSameHandFromEveryOrigin) {
     for (const ClientId client : {1, 2}) {
       const VESK_HAND& old = hands.at(client).hands[0];
       const VESK_HAND& hand = last_hands.at(client).hands[0];
-      EXPECT_LT((unpack(hand.palm.position) - 1.3F * unpack(old.palm.position)).norm(), 1e-3);
-      EXPECT_LT((unpack(hand.palm.velocity) - 1.3F * unpack(old.palm.velocity)).norm(), 1e-3);
-      EXPECT_TRUE(unpack(hand.arm.rotation).isApprox(unpack(old.arm.rotation), 1e-5F));
+      EXPECT_LT((unpacked(hand.palm.position) - 1.3F * unpacked(old.palm.position)).norm(), 1e-3);
+      EXPECT_LT((unpacked(hand.palm.velocity) - 1.3F * unpacked(old.palm.velocity)).norm(), 1e-3);
+      EXPECT_TRUE(unpacked(hand.arm.rotation).isApprox(unpacked(old.arm.rotation), 1e-5F));
       EXPECT_EQ(hand.palm.width, old.palm.width);
     }
+  }
+}
+
+TEST_F(ClientLayerTest, TellsWhereCamerasSitWithTheirCalibration) {
+  qm::KbRad4Camera second;
+  second.translation = {0.064F, 0, 0};
+  const auto upright = std::make_shared<qm::KbRad4>(std::vector{qm::KbRad4Camera(), second});
+  const auto turned = std::make_shared<qm::KbRad4>(*upright);
+  turned->Rotate180({});
+
+  connect(1, true);
+  DeviceInfo info = device(1);
+  info.calibration = upright;
+  info.camera_count = 2;
+  report<CoreDeviceList>(std::vector{info});
+  subscribe(1, {"S1"});
+  takeNews();
+  for (const auto& calibration : {turned, upright}) {
+    report<CoreCalibEvent>(CalibEvent(1, calibration));
+    report<CoreCalibEvent>(CalibEvent(1, calibration));
+    EXPECT_THAT(takeNews(), ElementsAre("devices [1] S1", "calibration [1] S1", "calibration [1] S1"));
+    EXPECT_EQ(last_device[1].calibration, calibration);
+    EXPECT_EQ(last_device[1].camera_extrinsics->at(1), calibration->get_extrinsic_matrix(1));
   }
 }
 
@@ -469,8 +573,7 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
   };
   const std::vector<Case> cases{
       {[](auto& layer) { layer.set_images_allowed(true); }, {}},
-      {[](auto& layer) { layer.set_images_allowed(false); },
-       {"configure 1: images=false", "configure 2: images=false"}},
+      {[](auto& layer) { layer.set_images_allowed(false); }, {"configure 2: images=false"}},
       {[](auto& layer) { layer.set_images_allowed(true); }, {"configure 2: images=true"}},
       {[](auto& layer) { layer.set_camera_orientation(1, CameraOrientation::FixedInverted); },
        {"configure 1: fixed-inverted"}},
@@ -492,7 +595,9 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
        {"configure 1: subtraction=true", "configure 2: subtraction=true"}},
       {[](auto& layer) { layer.set_model_evaluation_paused(true); },
        {"configure 1: paused=true", "configure 2: paused=true"}},
-      {[](auto& layer) { layer.set_paused(false); }, {"start 2"}},
+      {[](auto& layer) { layer.set_paused(false); }, {}},
+      {[](auto& layer) { layer.set_paused(true); }, {"stop 1", "stop 2"}},
+      {[](auto& layer) { layer.set_paused(false); }, {"only recorded 1", "start 2"}},
       {[](auto& layer) { layer.set_hand_scale_factor(1.25F); }, {}},
   };
   for (size_t i = 0; i < cases.size(); ++i) {
@@ -534,7 +639,8 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
     start(settings);
     connect(1, false);
     plug({1});
-    EXPECT_THAT(core.takeRequests(), IsSupersetOf({"configure 1: fixed-normal", "start 1", "hints 1: "}));
+    EXPECT_THAT(core.takeRequests(), AllOf(Contains(HasSubstr("configure 1: fixed-normal")),
+                                           IsSupersetOf({"start 1", "hints 1: "})));
     EXPECT_EQ(layer->hand_scale_factor(), 1);
     layer->set_hand_scale_factor(2);
     EXPECT_EQ(readSettings().contains("own"), settings.find("own") != std::string::npos);
@@ -547,10 +653,8 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
   connect(1, true);
   subscribe(1, {"S1", "S2", "S3"});
   EXPECT_THAT(core.takeRequests(),
-              IsSupersetOf({"configure 1: Hmd fixed-normal",
-                            "configure 1: fixed-normal mask=1 images=false fps=90 markers=false",
-                            "configure 2: fixed-inverted mask=0 images=false markers=false",
-                            "configure 3: fixed-inverted mask=0.25 images=false markers=false"}));
+              IsSupersetOf({"configure 1: Hmd fixed-normal mask=1 fps=90",
+                            "configure 2: fixed-inverted mask=0", "configure 3: fixed-inverted mask=0.25"}));
 
   layer.reset();
   EXPECT_TRUE(readSettings()["cameras"]["S1"].contains("own"));

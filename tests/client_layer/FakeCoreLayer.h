@@ -39,6 +39,7 @@ class FakeCoreLayer final : public ICoreLayer, private ICoreEventInHandler {
  private:
   void process(const StartTracking& event) override { note("start {}", event.device_id); }
   void process(const StopTracking& event) override { note("stop {}", event.device_id); }
+  void process(const TrackIfRecorded& event) override { note("only recorded {}", event.device_id); }
   void process(const AggregateHintsUpdate& event) override {
     note("hints {}: {}", event.device_id, fmt::join(event.hints, " "));
   }

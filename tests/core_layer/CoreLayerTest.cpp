@@ -34,7 +34,34 @@ TEST_F(CoreLayerTest, TracksDevicesAsTheyComeAndGo) {
 
   devices.set({});
   EXPECT_THAT(nextDevices(), IsEmpty());
-  EXPECT_EQ(second.use_count(), 1);  // so that it can be restarted
+  EXPECT_TRUE(waitUntil([&] { return second.use_count() == 1; }));  // so that it can be restarted
+}
+
+TEST_F(CoreLayerTest, WaitsForNoRunnerThatLeaves) {
+  const auto slow = std::make_shared<RecordableCamera>(diary);
+  std::promise<void> end;
+  slow->on_read = [&, ended = end.get_future().share(), frames = 0]() mutable {
+    if (++frames > 20) ended.wait();
+    return DiaryCamera::frame(false);
+  };
+  start({{1, slow}, {2, camera()}});
+  push<StartTracking>(1);
+  ASSERT_TRUE(sendsHands(1));
+  const auto file = folder / "slow.bin";
+  core->StartRecording(1, {"bin", file.string()}, false);
+
+  devices.set({{2, devices.GetDevice(2)}});
+  EXPECT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.size() == 1; }));
+  push<StartTracking>(2);
+  EXPECT_TRUE(sendsHands(2));
+
+  end.set_value();
+  EXPECT_TRUE(waitUntil([&] { return slow.use_count() == 1; }));
+  EXPECT_GT(std::filesystem::file_size(file), 0u);
+  while (const auto report = core->PopOutputEvent(0ms)) {
+    const auto status = std::dynamic_pointer_cast<const TrackingStatus>(report);
+    EXPECT_TRUE(!status || status->device_id != 1) << "it has left";
+  }
 }
 
 TEST_F(CoreLayerTest, PassesOnWhatClientsWant) {
@@ -109,28 +136,47 @@ TEST_F(CoreLayerTest, ShowsEachModelOfADeviceAsADevice) {
   const auto list = next<CoreDeviceList>([](const auto& list) { return list.devices.size() == 2; });
   ASSERT_TRUE(list);
   EXPECT_EQ(list->devices[1].serial_number, "own|bone_length_correction");
+  EXPECT_EQ(list->devices[1].camera->device_id, 1u);
+  EXPECT_TRUE(list->devices[1].running);
   const uint32_t id = list->devices[1].device_id;
   EXPECT_TRUE(sendsHands(id));
-  push<StartTracking>(id);
-  push<StartTracking>(list->devices[0].device_id);
-  push<StopTracking>(list->devices[0].device_id);
+
+  // All that isn't about one model reaches the camera, by every id.
   auto wish = std::make_shared<ConfigureTracking>(id);
   wish->frame_rate = 60;
   core->PushInputEvent(wish);
   EXPECT_TRUE(diary.has("fps 60"));
-  EXPECT_EQ(diary.countOf("device status 0"), 0);  // the other model is still wanted
+  EXPECT_TRUE(core->GetGain(id));
+  EXPECT_EQ(core->GetActiveModels(1).size(), 2u);
+  EXPECT_EQ(core->GetActiveModels(id).size(), 1u);
+  for (const uint32_t refusing : {1u, id}) {
+    constexpr char kRefusal[] = "Operation unsupported when in multi-model mode";
+    EXPECT_EQ(errorOf([&] { core->SetModel(refusing, "own"); }), kRefusal);
+    EXPECT_EQ(errorOf([&] { core->SetClassifierThresholds(refusing, 0.5, 0.5); }), kRefusal);
+  }
 
-  // Nobody has asked for the device that takes their place.
   core->DisableMultiModel();
-  EXPECT_TRUE(diary.has("device status 0"));
-  core->EnableMultiModel(1, {plain, corrected});
+  EXPECT_TRUE(sendsHands(1));
+}
 
-  // The device keeps its runner even when it leaves, or the mode could never be ended.
-  devices.set({});
-  EXPECT_THAT(nextDevices(), IsEmpty());
-  core->DisableMultiModel();
+TEST_F(CoreLayerTest, EndsMultiModelModeWithTheCamera) {
+  config.set("no_video_device_reboot_timeout", 50);
+  const auto failing = camera();
+  start({{1, failing}});
+  push<StartTracking>(1);
+  ASSERT_TRUE(sendsHands(1));
+  core->EnableMultiModel(1, {{"own", {}}, {"own", true}});
+  ASSERT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.size() == 2; }));
+
+  failing->silent = true;
+  EXPECT_TRUE(waitUntil([&] { return devices.last_reboot == 1; }));
+
   devices.set({{1, camera()}});
-  EXPECT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.size() == 1; }));
+  EXPECT_THAT(nextDevices(), IsEmpty());
+  EXPECT_THAT(nextDevices(), ElementsAre(1));
+  push<StartTracking>(1);
+  EXPECT_TRUE(sendsHands(1));
+  EXPECT_EQ(errorOf([&] { core->DisableMultiModel(); }), "Multi-model model is not active");
 }
 
 TEST_F(CoreLayerTest, KeepsTheMountCorrection) {

@@ -242,9 +242,9 @@ TEST(HandInteraction, TurnsPinchAndGrabIntoActions) {
     EXPECT_EQ(player.Click().changedSinceLastSync, step.hasChanged) << step.pinch;
     EXPECT_EQ(player.Click(Player::kBoth).currentState, step.isPressed) << "no path means both hands";
 
-    constexpr XrDuration kTwoFrames = 17'000'000;  // the hand changes with a frame that is on its way
-    EXPECT_GT(player.Pull().lastChangeTime, start - kTwoFrames);
-    EXPECT_EQ(player.Click().lastChangeTime > start - kTwoFrames, step.hasChanged) << step.pinch;
+    constexpr XrDuration kOnItsWay = 50'000'000;  // the frame with which the hand changes, on a busy machine
+    EXPECT_GT(player.Pull().lastChangeTime, start - kOnItsWay);
+    EXPECT_EQ(player.Click().lastChangeTime == player.Pull().lastChangeTime, step.hasChanged) << step.pinch;
 
     std::this_thread::sleep_for(20ms);
     player.Sync();

@@ -6,36 +6,55 @@
 #include <sstream>
 #include <stdexcept>
 #include <string>
+#include <tuple>
 
+#include "Calibration/ForwardDistortionGrid.h"
 #include "HandTracker/hand_model/CapsuleHand.h"
 #include "resource_bundle/VeskResource.h"
 #include "test_model/TestModel.h"
+#include "utility/Json.h"
 
 namespace {
 
-// A model fits the cameras that have its calibration and image size, so the one network stands there four
-// times: for both resolutions of the wide-angle cameras and of the others. It names a feature that no camera
-// asks for, which ranks it behind trained models.
-constexpr char kManifest[] = R"({
-  "version": 2,
-  "hardware": ["all"],
-  "tracking_modes": [%],
-  "models": [
-    {"id": "demonstration-384x384", "calibration_format": "kbrad4", "image_resolution": [384, 384], @},
-    {"id": "demonstration-512x512", "calibration_format": "kbrad4", "image_resolution": [512, 512], @},
-    {"id": "demonstration-384x384-vesk", "calibration_format": "vesk", "image_resolution": [384, 384], @},
-    {"id": "demonstration-640x240", "calibration_format": "vesk", "image_resolution": [640, 240], @}
-  ]
-})";
-constexpr char kNetwork[] = R"("features": ["demonstration"], "stages": [{
-      "id": "hands", "engine": {"name": "tflite"}, "os": {"name": "linux"}, "arch": {"name": "ALL"},
-      "model_path": "models/hands.tflite", "metadata_path": "models/hands.json"}])";
+using vesk::Value;
 
-std::string manifest(const std::string& modes) {
-  std::string text = kManifest;
-  text.replace(text.find('%'), 1, modes);
-  for (size_t at; (at = text.find('@')) != std::string::npos;) text.replace(at, 1, kNetwork);
-  return text;
+/// The two networks: one for frames as they come, one that subtracts the dark ones around them.
+constexpr const char* kNetworks[] = {"hands", "hands-subtracting"};
+
+/// A model fits the cameras that have its calibration and image size, and the way they take their frames:
+/// all, some in the dark, or without any light of their own. So the networks stand there for every kind. They
+/// name a feature that no camera asks for, which ranks them behind trained models.
+Value::Array models() {
+  struct Images {
+    const char* calibration;
+    int width, height;
+  };
+  constexpr Images kImages[] = {{"kbrad4", 384, 384}, {"kbrad4", 512, 512}, {"vesk", 384, 384},
+                                {"vesk", 512, 512},   {"vesk", 640, 240},   {"dravik", 320, 240},
+                                {"dravik", 640, 480}};
+  Value::Array models;
+  for (const auto& [calibration, width, height] : kImages) {
+    for (const std::string kind : {"plain", "subtracting", "ambient"}) {
+      const bool subtracts = kind == "subtracting";
+      const std::string network = std::string("models/") + kNetworks[subtracts];
+      Value::Array features{"demonstration"};
+      if (kind == "ambient") features.emplace_back(kind);
+      models.push_back(
+          Value::Hash{{"id", "demonstration-" + std::to_string(width) + "x" + std::to_string(height) + "-" +
+                                 calibration + "-" + kind},
+                      {"calibration_format", calibration},
+                      {"image_resolution", Value::Array{width, height}},
+                      {"frame_subtraction", subtracts},
+                      {"features", features},
+                      {"stages", Value::Array{Value::Hash{{"id", "hands"},
+                                                          {"engine", Value::Hash{{"name", "tflite"}}},
+                                                          {"os", Value::Hash{{"name", "linux"}}},
+                                                          {"arch", Value::Hash{{"name", "ALL"}}},
+                                                          {"model_path", network + ".tflite"},
+                                                          {"metadata_path", network + ".json"}}}}});
+    }
+  }
+  return models;
 }
 
 /// An open hand, 25 cm before the camera and 10 cm to the side. On a table the camera sees the palm, on a
@@ -61,16 +80,26 @@ vesk::VeskResource resource(const std::string& type, const std::string& name, co
   return result;
 }
 
-void write(const std::string& path, const std::string& modes, bool isHeadset) {
+void write(const std::string& path, const Value::Array& modes, bool isHeadset) {
+  // The test rig has the largest calibration: for each camera a grid and sixteen numbers.
+  constexpr int kRigCalibration =
+      2 * (16 + std::tuple_size_v<decltype(qm::GridIntrinsics::inverseDistortion)>);
   vesk::TestModelOptions options;
   options.leftJoints = joints(false, isHeadset);
   options.rightJoints = joints(true, isHeadset);
-  const vesk::TestModel model = writeTestModel(options);
+  options.calibrationSize = kRigCalibration;
 
+  const Value manifest = Value::Hash{
+      {"version", 2}, {"hardware", Value::Array{"all"}}, {"tracking_modes", modes}, {"models", models()}};
   vesk::VeskResourceFile list;
-  list.resources = {resource("models", "hands.tflite", {model.network.begin(), model.network.end()}),
-                    resource("models", "hands.json", model.metadata),
-                    resource("metadata", "model-info.json", manifest(modes))};
+  list.resources = {resource("metadata", "model-info.json", WriteJson(manifest))};
+  for (const std::string name : kNetworks) {
+    const vesk::TestModel model = writeTestModel(options);
+    list.resources.push_back(
+        resource("models", name + ".tflite", {model.network.begin(), model.network.end()}));
+    list.resources.push_back(resource("models", name + ".json", model.metadata));
+    options.imageCount = 6;  // of the second network
+  }
   list.UpdateSizes();
   std::ofstream file(path, std::ios::binary);
   write_resource_file(file, list);
@@ -85,8 +114,8 @@ int main(int count, char** arguments) try {
     std::cerr << "usage: make_demonstration_model TABLE-FILE HEADSET-FILE\n";
     return 2;
   }
-  write(arguments[1], R"("desktop", "screentop")", false);
-  write(arguments[2], R"("hmd")", true);
+  write(arguments[1], {"desktop", "screentop"}, false);
+  write(arguments[2], {"hmd"}, true);
   return 0;
 } catch (const std::exception& error) {
   std::cerr << error.what() << '\n';

@@ -55,6 +55,7 @@ std::shared_ptr<ImageFrame> CaptureDevice::read() {
   if (!open_) return nullptr;
   if (next_frame_ == recording_.frames.size() && settings_.looping) next_frame_ = 0;
   if (next_frame_ == recording_.frames.size()) {
+    ended_ = true;
     show({});
     std::this_thread::sleep_for(kNothingLeft);
     return nullptr;

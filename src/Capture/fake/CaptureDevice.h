@@ -37,6 +37,7 @@ class CaptureDevice : public vesk::CaptureDevice {
 
   /// Waits until the frame is due, unless playback is fast. Empty at the end of the recording.
   std::shared_ptr<ImageFrame> read() override;
+  bool has_ended() const override { return ended_; }
 
   /// NaN while closed.
   double get_fps() const override;
@@ -100,6 +101,7 @@ class CaptureDevice : public vesk::CaptureDevice {
   const IlluminationMode illumination_mode_;
 
   std::atomic<bool> open_ = false;
+  std::atomic<bool> ended_ = false;
   std::atomic<double> fps_;
   std::atomic<uint64_t> exposure_ = 0;
   std::atomic<uint64_t> last_frame_time_ = 0;

@@ -28,9 +28,7 @@ Value read_calibration_file(const std::string& serial_number) {
   std::ifstream file(std::filesystem::path(ResourceManager::Get().Directory(ResourceLocation::System)) /
                      name);
   if (!file) throw std::invalid_argument("Failed Reading Dravik Calibration: " + name);
-  Value calibration;
-  ReadJson(file, calibration);
-  return calibration;
+  return ReadJsonFile(std::move(file));
 }
 
 /// From camera 0 to the legacy device frame: S^-1 T^-1 S, where S turns the legacy axes and millimetres into

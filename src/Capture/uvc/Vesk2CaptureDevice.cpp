@@ -17,6 +17,7 @@ using camwright::HandlerResult;
 
 constexpr auto kAmbientFirmware = "4.0.5";
 constexpr int kOldImageSize = 384;
+constexpr int kLateFrames = 2;  // that were on their way when the gain was changed
 
 /// A new frame for two images of the older cameras' size.
 cv::Mat OldFrame() { return {2 * kOldImageSize, kOldImageSize, CV_8UC1}; }
@@ -172,7 +173,10 @@ std::shared_ptr<ImageFrame> Vesk2CaptureDevice::read() {
     }
   }
   const std::optional<uint32_t> expected = expected_gain_;
-  if (expected && *expected != metadata->gain) {
+  const bool is_expected = !expected || *expected == metadata->gain;
+  unexpected_gains_ = is_expected ? 0 : unexpected_gains_ + 1;
+  if (unexpected_gains_ > kLateFrames) {
+    unexpected_gains_ = 0;
     VESK_LOG_WARN(console, "The gain has changed from {} to {} indicating that the Vesk 2 was reopened",
                   *expected, metadata->gain);
     write_isp(isp_enabled_);
@@ -308,7 +312,10 @@ SelectionAttributes Vesk2CaptureDevice::get_selection_attributes() {
   attributes.frameSubtraction.options = {false, true};
   attributes.frameSubtraction.value = Config::Get().get(settings::kFrameSubtraction);
   attributes.ambient.options = {false, true};
-  if (ambient_firmware_) attributes.ambient.value = true;
+  if (ambient_firmware_) {
+    attributes.frameSubtraction = {{false}, false};  // without light of its own, no frame is darker
+    attributes.ambient.value = true;
+  }
   return attributes;
 }
 

@@ -87,7 +87,9 @@ class Vesk2CaptureDevice : public OV580CaptureDevice {
   std::shared_ptr<Calibration> fitted_calibration_;
   std::optional<Vesk2AutoExposure> auto_exposure_;
 
-  cv::Mat resized_;  ///< working memory of `read`
+  // Only for `read`.
+  int unexpected_gains_ = 0;  ///< in so many frames in a row
+  cv::Mat resized_;
 };
 
 }  // namespace vesk::uvc

@@ -5,8 +5,8 @@
 #include <cmath>
 #include <limits>
 
-#include "HandTracker/hand_model/PackedVectors.h"
 #include "HandTracker/hand_model/TrackedHand.h"
+#include "geometry/PackedVectors.h"
 #include "geometry/Rotations.h"
 
 using Eigen::Matrix3d;

@@ -3,7 +3,7 @@
 #include <Eigen/LU>
 #include <cmath>
 
-#include "HandTracker/hand_model/PackedVectors.h"
+#include "geometry/PackedVectors.h"
 
 namespace {
 

@@ -22,6 +22,7 @@ namespace vesk {
 struct ClassifierThresholdsCoreEvent;
 struct AggregateHintsUpdate;
 struct ConfigureTracking;
+struct TrackIfRecorded;
 struct StopTracking;
 struct StartTracking;
 
@@ -31,6 +32,7 @@ class ICoreEventInHandler {
   virtual void process(const ClassifierThresholdsCoreEvent& event) = 0;
   virtual void process(const AggregateHintsUpdate& event) = 0;
   virtual void process(const ConfigureTracking& event) = 0;
+  virtual void process(const TrackIfRecorded& event) = 0;
   virtual void process(const StopTracking& event) = 0;
   virtual void process(const StartTracking& event) = 0;
 };
@@ -51,6 +53,11 @@ struct StartTracking final : CoreRequest<StartTracking> {
 };
 
 struct StopTracking final : CoreRequest<StopTracking> {
+  using Visitable::Visitable;
+};
+
+/// Nobody gets what the device sees, but a recording of it is to go on.
+struct TrackIfRecorded final : CoreRequest<TrackIfRecorded> {
   using Visitable::Visitable;
 };
 
@@ -131,6 +138,7 @@ struct TrackingStatus final : CoreReport<TrackingStatus> {
   bool images_on = false;
   bool tracking = false;
   bool auto_exposure_enabled = false;
+  std::optional<bool> can_track;     ///< as in `DeviceInfo`
   std::optional<std::string> error;  ///< why tracking has ended
 };
 
@@ -158,9 +166,12 @@ struct CoreIMUEvent final : CoreReport<CoreIMUEvent> {
   IMUEvent imu_event;
 };
 
+/// What the cameras of a device are like, with where they sit.
 struct CoreCalibEvent final : CoreReport<CoreCalibEvent> {
-  explicit CoreCalibEvent(CalibEvent event) : calibration_event(std::move(event)) {}
+  explicit CoreCalibEvent(CalibEvent event, const TransformSet& transforms = {})
+      : calibration_event(std::move(event)), transforms(transforms) {}
   CalibEvent calibration_event;
+  TransformSet transforms;
 };
 
 /// Waits as long as it takes: markers are rare, and the client layer lets stale ones run out.

@@ -22,8 +22,10 @@ struct DeviceInfo {
   uint32_t device_id = 0;
   std::array<float, 3> reserved{};  ///< zeros that clients get as they are
   bool running = false;             ///< tracking, when this was made
-  uint32_t product_id = 0;          ///< `eVeskDevicePID`, 0 when the model isn't known
-  int64_t baseline = 0;             ///< between the first two cameras, micrometres
+  /// Whether it gives hands or would if it were asked to. Empty until that is known.
+  std::optional<bool> can_track;
+  uint32_t product_id = 0;  ///< `eVeskDevicePID`, 0 when the model isn't known
+  int64_t baseline = 0;     ///< between the first two cameras, micrometres
   CameraOrientation camera_orientation = CameraOrientation::FixedNormal;
   TrackingMode tracking_mode = TrackingMode::Hmd;
   bool device_transform_is_available = false;
@@ -35,6 +37,13 @@ struct DeviceInfo {
   int32_t image_width = 0;                         ///< of one camera
   int32_t image_height = 0;
   uint8_t device_usb_speed = 0;
+
+  struct Camera {
+    uint32_t device_id = 0;
+    std::string serial_number;
+  };
+  /// Where this stands for one of several models on a camera, which then isn't listed itself.
+  std::optional<Camera> camera;
 
   /// Seen from the origin that the client has chosen; the extrinsics one for each camera.
   std::optional<std::vector<Matrix4>> camera_extrinsics;

@@ -195,8 +195,11 @@ TEST_F(PlaybackTest, MovesTheCamerasAsRecorded) {
   }
 }
 
+/// It comes with the program, wherever the settings are.
 TEST_F(PlaybackTest, HasADefaultRecording) {
-  std::filesystem::create_directory_symlink(VESK_DATA "/test_assets", folder / "test_assets");
+  const std::string installed = ResourceManager::ExecutableDirectory() + "/test_assets";
+  if (!std::filesystem::exists(installed))
+    std::filesystem::create_directory_symlink(VESK_DATA "/test_assets", installed);
   CaptureDevice device(1, makeDefaultFakeDeviceConfig());
   device.open();
   EXPECT_EQ(device.get_calibration_type(), "vesk");

@@ -78,6 +78,8 @@ TEST_F(Vesk2, ConfiguresTheCamera) {
     EXPECT_TRUE(camera->set_gain(gain));
     simulated->intercept({});
     written();
+    for (int late = 0; late < 2; ++late) EXPECT_TRUE(camera->read());
+    EXPECT_THAT(written(), IsEmpty());
     EXPECT_TRUE(camera->read());
     EXPECT_THAT(written(), ElementsAre("ovt 2: 02 00 10 18 80 7a", "ovt 2: 02 00 18 18 80 7a",
                                        fmt::format("14={}", gain)));
@@ -87,8 +89,10 @@ TEST_F(Vesk2, ConfiguresTheCamera) {
   }
   EXPECT_FALSE(camera->set_gain(1000));
   EXPECT_TRUE(camera->set_gain(7));
-  for (int i = 0; i < 3; ++i) EXPECT_TRUE(camera->read());
+  written();
+  for (int i = 0; i < 5; ++i) EXPECT_TRUE(camera->read());
   EXPECT_EQ(camera->get_gain(), 7);
+  EXPECT_THAT(written(), IsEmpty());
 }
 
 TEST_F(Vesk2, KeepsExposureAndPulseWidthInTheirRange) {

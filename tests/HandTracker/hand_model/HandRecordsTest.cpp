@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
-#include "HandTracker/hand_model/PackedVectors.h"
 #include "RandomHands.h"
 #include "Reports.h"
+#include "geometry/PackedVectors.h"
 
 using Eigen::Vector3f;
 using FakeProtocol::Message::Frame;

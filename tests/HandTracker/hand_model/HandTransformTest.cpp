@@ -4,9 +4,9 @@
 #include <limits>
 
 #include "HandTracker/hand_model/HandTransform.h"
-#include "HandTracker/hand_model/PackedVectors.h"
 #include "RandomHands.h"
 #include "Reports.h"
+#include "geometry/PackedVectors.h"
 
 using Eigen::Matrix3f;
 using Eigen::Matrix4f;

@@ -8,9 +8,9 @@
 
 #include "../../Capture/PlainCamera.h"
 #include "Calibration/FlatCalibration.h"
-#include "HandTracker/hand_model/PackedVectors.h"
 #include "HandTracker/pipeline/HandTracker.h"
 #include "ScriptedEvaluator.h"
+#include "geometry/PackedVectors.h"
 #include "support/ErrorOf.h"
 
 namespace vesk {

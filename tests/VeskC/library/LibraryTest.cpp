@@ -5,6 +5,9 @@
 #include <unistd.h>
 
 #include <cmath>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <functional>
 #include <opencv2/calib3d.hpp>
 #include <thread>
@@ -201,6 +204,30 @@ TEST_F(Library, LeavesTheConnectionToTheParentOfAFork) {
   kill(child, SIGKILL);
   EXPECT_EQ(status, 0);
   FindCamera();  // the connection is still of use
+}
+
+/// Made before the library has threads, so it goes after those objects of the library that they use.
+struct LooksForThreads {
+  ~LooksForThreads() {
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+      std::string name;
+      if (std::getline(std::ifstream(thread.path() / "comm"), name) && name == "vesk network") _exit(1);
+    }
+  }
+};
+
+TEST(LibraryAtExit, LeavesNoThreadBehind) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto leave_open = [] {
+    static const LooksForThreads at_exit;
+    VESK_CONNECTION connection;
+    VESK_CONNECTION_MESSAGE message;
+    VeskCreateConnection(nullptr, &connection);
+    VeskOpenConnection(connection);
+    VeskPollConnection(connection, 10, &message);
+    exit(0);
+  };
+  EXPECT_EXIT(leave_open(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Library, ReadsDevicesWhileTheyComeAndGo) {

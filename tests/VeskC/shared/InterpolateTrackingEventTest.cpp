@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "VeskC/shared/InterpolateTrackingEvent.h"
+#include "geometry/PackedVectors.h"
 #include "support/makeHand.h"
 
 namespace vesk {
@@ -10,12 +11,9 @@ namespace {
 
 using test::makeHand;
 
-Eigen::Vector3f eigen(VESK_VECTOR v) { return {v.x, v.y, v.z}; }
-Eigen::Quaternionf eigen(VESK_QUATERNION q) { return {q.w, q.x, q.y, q.z}; }
-
 void expectJoint(const VESK_BONE& bone, const Eigen::Vector3f& prev, const Eigen::Vector3f& next) {
-  EXPECT_LT((eigen(bone.prev_joint) - prev).norm(), 1e-2);
-  EXPECT_LT((eigen(bone.next_joint) - next).norm(), 1e-2);
+  EXPECT_LT((unpacked(bone.prev_joint) - prev).norm(), 1e-2);
+  EXPECT_LT((unpacked(bone.next_joint) - next).norm(), 1e-2);
 }
 
 TEST(InterpolateHand, BlendsRotationsLikeEigen) {
@@ -30,14 +28,14 @@ TEST(InterpolateHand, BlendsRotationsLikeEigen) {
     const Eigen::Quaternionf from = turn();
     const Eigen::Quaternionf to = turn();
     const float x = std::uniform_real_distribution<float>(0, 1)(random);
-    a.palm.orientation = {from.x(), from.y(), from.z(), from.w()};
-    b.palm.orientation = {to.x(), to.y(), to.z(), to.w()};
+    a.palm.orientation = packed(from);
+    b.palm.orientation = packed(to);
 
     // Along the same arc, and as far as the blend of two vectors gets.
     const float whole = from.angularDistance(to) / 2;
     const float part = std::atan2(x * std::sin(whole), 1 - x + x * std::cos(whole));
     const Eigen::Quaternionf expected = from.slerp(part / whole, to);
-    EXPECT_NEAR(std::abs(eigen(InterpolateHand(a, b, x).palm.orientation).dot(expected)), 1, 1e-4);
+    EXPECT_NEAR(std::abs(unpacked(InterpolateHand(a, b, x).palm.orientation).dot(expected)), 1, 1e-4);
   }
 }
 
@@ -64,9 +62,9 @@ TEST(InterpolateHand, MovesFingersWithThePalm) {
   for (const auto& [x, bent] : weights) {
     const VESK_HAND hand = InterpolateHand(a, b, x);
     const VESK_BONE& start = a.digits[2].distal;
-    expectJoint(hand.digits[2].distal, eigen(start.prev_joint) + motion * x + bend * bent,
-                eigen(start.next_joint) + motion * x + bend * bent);
-    expectJoint(hand.arm, eigen(a.arm.prev_joint) + motion * x, eigen(a.arm.next_joint));
+    expectJoint(hand.digits[2].distal, unpacked(start.prev_joint) + motion * x + bend * bent,
+                unpacked(start.next_joint) + motion * x + bend * bent);
+    expectJoint(hand.arm, unpacked(a.arm.prev_joint) + motion * x, unpacked(a.arm.next_joint));
   }
 }
 

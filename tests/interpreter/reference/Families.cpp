@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <numeric>
+
 #include "OneNode.h"
 
 /// How a random node of each operator looks.
@@ -9,6 +12,9 @@ using file::Operator;
 using file::Type;
 
 const std::vector<Numbers> kAll = {Numbers::Floats, Numbers::Int8, Numbers::UInt8};
+const std::vector<Numbers> kPlain = {Numbers::Floats, Numbers::Int32, Numbers::Int64};
+const std::vector<Numbers> kEvery = {Numbers::Floats, Numbers::Int8, Numbers::UInt8, Numbers::Int32,
+                                     Numbers::Int64};
 
 Activation activation(OneNode& node) {
   return node.oneOf<Activation>(
@@ -26,9 +32,113 @@ void combine(OneNode& node) {
   node.node(Code, {first, second}, options);
 }
 
+/// One that the reference computes on integers as they are: they must have the same scale.
 template <Operator Code>
+void combineLikes(OneNode& node) {
+  const Shape result = node.shape(node.any(0, 4));
+  const int first = node.input(result);
+  const int second = node.inputOrConstant(node.partOf(result));
+  node.keepScale();
+  node.node(Code, {first, second});
+}
+
+void atan2(OneNode& node) {
+  const Shape shape = node.shape(node.any(0, 4));
+  const int first = node.input(shape);
+  node.node(Operator::ATAN2, {first, node.input(shape)});
+}
+
+template <Operator Code>
+void compare(OneNode& node) {
+  const Shape result = node.shape(node.any(0, 4));
+  const int first = node.input(result);
+  node.node(Code, {first, node.inputOrConstant(node.partOf(result))}, {}, {Type::Bool});
+}
+
+template <Operator Code>
+void combineTruths(OneNode& node) {
+  const Shape result = node.shape(node.any(0, 4));
+  const int first = node.input(Type::Bool, result, {0, 1});
+  node.node(Code, {first, node.input(Type::Bool, node.partOf(result), {0, 1})}, {}, {Type::Bool});
+}
+
+void logicalNot(OneNode& node) {
+  node.node(Operator::LOGICAL_NOT, {node.input(Type::Bool, node.shape(3), {0, 1})}, {}, {Type::Bool});
+}
+
+template <Operator Code>
+void combineBits(OneNode& node) {
+  const Shape result = node.shape(node.any(1, 4));
+  const int first = node.input(Type::Int32, result, {-100, 100});
+  node.node(Code, {first, node.input(Type::Int32, node.partOf(result), {0, 20})}, {}, {Type::Int32});
+}
+
+void addN(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 4));
+  std::vector<int> operands;
+  for (int i = node.any(2, 4); i > 0; --i) operands.push_back(node.input(shape));
+  node.node(Operator::ADD_N, operands);
+}
+
+template <Operator Code>
+void select(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 4));
+  const bool choosesRows = Code == Operator::SELECT && node.maybe();
+  const int condition = node.input(Type::Bool, choosesRows ? Shape{shape[0]} : shape, {0, 1});
+  const int first = node.input(Code == Operator::SELECT ? shape : node.partOf(shape));
+  const int second = node.input(Code == Operator::SELECT ? shape : node.partOf(shape));
+  node.keepScale();
+  node.node(Code, {condition, first, second});
+}
+
+template <Operator Code, int Low = -3, int High = 3>
 void computeEach(OneNode& node) {
-  node.node(Code, {node.input(node.shape(node.any(1, 4)))});
+  node.node(Code, {node.input(node.shape(node.any(1, 4)), {Low, High})});
+}
+
+void leakyRelu(OneNode& node) {
+  file::LeakyReluOptionsT options;
+  options.alpha = node.oneOf<float>({0.2f, 0.01f, 1.5f, -0.5f});
+  node.node(Operator::LEAKY_RELU, {node.input(node.shape(node.any(1, 4)))}, options);
+}
+
+void gelu(OneNode& node) {
+  file::GeluOptionsT options;
+  options.approximate = node.maybe();
+  node.node(Operator::GELU, {node.input(node.shape(node.any(1, 4)))}, options);
+}
+
+void fakeQuant(OneNode& node) {
+  file::FakeQuantOptionsT options;
+  options.min = node.oneOf<float>({-2, -0.5f, 0});
+  options.max = node.oneOf<float>({1, 2.5f});
+  options.num_bits = node.any(2, 8);
+  node.node(Operator::FAKE_QUANT, {node.input(node.shape(3))}, options);
+}
+
+void bucketize(OneNode& node) {
+  file::BucketizeOptionsT options;
+  for (int i = node.any(1, 6); i > 0; --i) options.boundaries.push_back(3 - static_cast<float>(i));
+  node.node(Operator::BUCKETIZE, {node.input(node.shape(3))}, options, {Type::Int32});
+}
+
+void normalizeRows(OneNode& node) {
+  node.fixScale({-1, 127.0 / 128});
+  node.node(Operator::L2_NORMALIZATION, {node.input(node.shape(node.any(1, 4)))}, file::L2NormOptionsT());
+}
+
+void normalizeChannels(OneNode& node) {
+  file::LocalResponseNormalizationOptionsT options;
+  options.radius = node.any(0, 4);
+  options.bias = 1;
+  options.alpha = node.oneOf<float>({0.1f, 1});
+  options.beta = node.oneOf<float>({0.5f, 0.75f, 1});
+  node.node(Operator::LOCAL_RESPONSE_NORMALIZATION, {node.input(node.shape(4, 9))}, options);
+}
+
+void logSoftmax(OneNode& node) {
+  node.fixScale({-16 * 255.0 / 256, 0});
+  node.node(Operator::LOG_SOFTMAX, {node.input(node.shape(node.any(1, 4)))});
 }
 
 template <Operator Code>
@@ -46,7 +156,8 @@ void softmax(OneNode& node) {
 
 void prelu(OneNode& node) {
   const Shape shape = node.shape(4);
-  node.node(Operator::PRELU, {node.input(shape), node.constant({1, 1, shape[3]})});
+  const int input = node.input(shape);
+  node.node(Operator::PRELU, {input, node.inputOrConstant({1, 1, shape[3]})});
 }
 
 template <typename Options>
@@ -117,7 +228,72 @@ void reduce(OneNode& node) {
   file::ReducerOptionsT options;
   options.keep_dims = node.maybe();
   const int input = node.input(shape);
+  if (Code == Operator::REDUCE_MAX || Code == Operator::REDUCE_MIN) node.keepScale();
   node.node(Code, {input, node.list(axes(node, static_cast<int>(shape.size())))}, options);
+}
+
+template <Operator Code>
+void reduceTruths(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 4));
+  file::ReducerOptionsT options;
+  options.keep_dims = node.maybe();
+  const int input = node.input(Type::Bool, shape, {0, 1});
+  node.node(Code, {input, node.list(axes(node, static_cast<int>(shape.size())))}, options, {Type::Bool});
+}
+
+int anyAxis(OneNode& node, const Shape& shape) {
+  return node.any(-static_cast<int>(shape.size()), static_cast<int>(shape.size()) - 1);
+}
+
+/// A constant without dims.
+int number(OneNode& node, int value) {
+  const double exactly = value;
+  return node.constant(Type::Int32, {}, {exactly, exactly});
+}
+
+template <Operator Code, typename Options>
+void findBest(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 4));
+  Options options;
+  options.output_type = node.maybe() ? Type::Int32 : Type::Int64;
+  const int input = node.input(shape);
+  node.node(Code, {input, number(node, anyAxis(node, shape))}, options, {options.output_type});
+}
+
+void cumsum(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 4));
+  file::CumsumOptionsT options;
+  options.exclusive = node.maybe();
+  options.reverse = node.maybe();
+  const int input = node.input(shape);
+  node.node(Operator::CUMSUM, {input, number(node, anyAxis(node, shape))}, options);
+}
+
+void topK(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 3), 9);
+  const int input = node.input(shape);
+  node.keepScale();
+  node.node(Operator::TOPK_V2, {input, number(node, node.any(1, shape.back()))}, {},
+            {Type::Float32, Type::Int32});
+}
+
+void segmentSum(OneNode& node) {
+  node.copyResults();
+  const Shape shape = node.shape(node.any(1, 3));
+  std::vector<int> segments;
+  for (int i = 0; i < shape[0]; ++i) segments.push_back(i / 2);
+  const int input = node.input(shape);
+  node.node(Operator::SEGMENT_SUM, {input, node.list(segments)});
+}
+
+template <Operator Code>
+void reduceSegments(OneNode& node) {
+  node.copyResults();
+  const Shape shape = node.shape(node.any(1, 4));
+  const Shape numbered(shape.begin(), shape.begin() + node.any(1, static_cast<int>(shape.size())));
+  const int input = node.input(shape);
+  const int segments = node.input(Type::Int32, numbered, {0, 3});
+  node.node(Code, {input, segments, number(node, 4)});
 }
 
 void resizeBilinear(OneNode& node) {
@@ -149,6 +325,294 @@ void pad(OneNode& node) {
   const int padding = node.constant(Type::Int32, {static_cast<int>(shape.size()), 2}, {0, 3});
   node.keepScale();
   node.node(Operator::PAD, {input, padding});
+}
+
+void padV2(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 4));
+  const int input = node.input(shape);
+  const int padding = node.constant(Type::Int32, {static_cast<int>(shape.size()), 2}, {0, 3});
+  node.keepScale();
+  node.node(Operator::PADV2, {input, padding, node.constant({1})});
+}
+
+void mirrorPad(OneNode& node) {
+  Shape shape = node.shape(node.any(1, 4));
+  for (int& dim : shape) ++dim;
+  file::MirrorPadOptionsT options;
+  options.mode = node.maybe() ? file::MirrorPadMode::Reflect : file::MirrorPadMode::Symmetric;
+  std::vector<int> padding;
+  for (const int dim : shape)
+    for (int side = 0; side < 2; ++side) padding.push_back(node.any(0, dim - 1));
+  const int input = node.input(shape);
+  node.keepScale();
+  node.node(Operator::MIRROR_PAD, {input, node.table(padding)}, options);
+}
+
+void spaceToBatch(OneNode& node) {
+  const int blocks = node.any(1, 2);
+  Shape shape = node.shape(2 + blocks);
+  std::vector<int> sides, padding;
+  for (int i = 0; i < blocks; ++i) {
+    sides.push_back(node.any(1, 3));
+    padding.push_back(node.any(0, 2));
+    padding.push_back(node.any(0, 2));
+    shape[i + 1] = sides[i] * node.any(2, 3) - padding[2 * i] - padding[2 * i + 1];
+    while (shape[i + 1] < 1) shape[i + 1] += 2 * sides[i];
+  }
+  const int input = node.input(shape);
+  node.keepScale();
+  const int list = node.list(sides);
+  node.node(Operator::SPACE_TO_BATCH_ND, {input, list, node.table(padding)});
+}
+
+void batchToSpace(OneNode& node) {
+  const int blocks = node.any(1, 2);
+  Shape shape = node.shape(2 + blocks);
+  std::vector<int> sides, crops;
+  for (int i = 0; i < blocks; ++i) {
+    sides.push_back(node.any(1, 3));
+    shape[0] *= sides[i];
+    shape[i + 1] += 2;
+    crops.push_back(node.any(0, 1));
+    crops.push_back(node.any(0, 1));
+  }
+  const int input = node.input(shape);
+  node.keepScale();
+  const int list = node.list(sides);
+  node.node(Operator::BATCH_TO_SPACE_ND, {input, list, node.table(crops)});
+}
+
+template <Operator Code, typename Options>
+void moveBlocks(OneNode& node) {
+  Options options;
+  options.block_size = node.any(1, 3);
+  Shape shape = node.shape(4);
+  if (Code == Operator::SPACE_TO_DEPTH) {
+    shape[1] *= options.block_size;
+    shape[2] *= options.block_size;
+  } else {
+    shape[3] *= options.block_size * options.block_size;
+  }
+  const int input = node.input(shape);
+  node.keepScale();
+  node.node(Code, {input}, options);
+}
+
+void slice(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 5));
+  std::vector<int> begin, size;
+  for (const int dim : shape) {
+    begin.push_back(node.any(0, dim - 1));
+    size.push_back(node.maybe() ? -1 : node.any(1, dim - begin.back()));
+  }
+  const int input = node.input(shape);
+  const int first = node.list(begin);
+  node.keepScale();
+  node.node(Operator::SLICE, {input, first, node.list(size)});
+}
+
+void split(OneNode& node) {
+  file::SplitOptionsT options;
+  options.num_splits = node.any(1, 3);
+  Shape shape = node.shape(node.any(1, 4));
+  const int axis = anyAxis(node, shape);
+  shape[(axis + shape.size()) % shape.size()] *= options.num_splits;
+  const int dimension = number(node, axis);
+  const int input = node.input(shape);
+  node.keepScale();
+  node.node(Operator::SPLIT, {dimension, input}, options,
+            std::vector<Type>(options.num_splits, Type::Float32));
+}
+
+void splitV(OneNode& node) {
+  file::SplitVOptionsT options;
+  options.num_splits = node.any(1, 3);
+  Shape shape = node.shape(node.any(1, 4));
+  const int axis = anyAxis(node, shape);
+  const Shape sizes = node.shape(options.num_splits);
+  shape[(axis + shape.size()) % shape.size()] = std::accumulate(sizes.begin(), sizes.end(), 0);
+  const int input = node.input(shape);
+  const int list = node.list(sizes);
+  node.keepScale();
+  node.node(Operator::SPLIT_V, {input, list, number(node, axis)}, options,
+            std::vector<Type>(options.num_splits, Type::Float32));
+}
+
+void pack(OneNode& node) {
+  const Shape shape = node.shape(node.any(0, 3));
+  file::PackOptionsT options;
+  options.values_count = node.any(1, 4);
+  options.axis = node.any(-static_cast<int>(shape.size()) - 1, static_cast<int>(shape.size()));
+  std::vector<int> operands;
+  for (int i = 0; i < options.values_count; ++i) operands.push_back(node.input(shape));
+  node.keepScale();
+  node.node(Operator::PACK, operands, options);
+}
+
+void unpack(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 4));
+  file::UnpackOptionsT options;
+  options.axis = anyAxis(node, shape);
+  options.num = shape[(options.axis + shape.size()) % shape.size()];
+  const int input = node.input(shape);
+  node.keepScale();
+  node.node(Operator::UNPACK, {input}, options, std::vector<Type>(options.num, Type::Float32));
+}
+
+void tile(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 4));
+  const int input = node.input(shape);
+  node.keepScale();
+  node.node(Operator::TILE, {input, node.list(node.shape(static_cast<int>(shape.size()), 3))});
+}
+
+void expandDims(OneNode& node) {
+  const Shape shape = node.shape(node.any(0, 4));
+  const int rank = static_cast<int>(shape.size());
+  const int input = node.input(shape);
+  node.keepScale();
+  node.node(Operator::EXPAND_DIMS, {input, number(node, node.any(-rank - 1, rank))});
+}
+
+void broadcastTo(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 5));
+  const int input = node.input(node.partOf(shape));
+  node.keepScale();
+  node.node(Operator::BROADCAST_TO, {input, node.list(shape)});
+}
+
+void fill(OneNode& node) {
+  const int shape = node.list(node.shape(node.any(1, 4)));
+  const int input = node.input(Shape());
+  node.keepScale();
+  node.node(Operator::FILL, {shape, input});
+}
+
+void shapeOf(OneNode& node) {
+  node.copyResults();
+  file::ShapeOptionsT options;
+  options.out_type = node.maybe() ? Type::Int32 : Type::Int64;
+  node.node(Operator::SHAPE, {node.input(node.shape(node.any(1, 4)))}, options, {options.out_type});
+}
+
+void rank(OneNode& node) {
+  node.copyResults();
+  node.node(Operator::RANK, {node.input(node.shape(node.any(1, 4)))}, {}, {Type::Int32});
+}
+
+void reverse(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 4));
+  const int first = node.any(0, static_cast<int>(shape.size()) - 1);
+  const int input = node.input(shape);
+  node.keepScale();
+  node.node(Operator::REVERSE_V2, {input, node.list({first})});
+}
+
+void reverseSequence(OneNode& node) {
+  const Shape shape = node.shape(node.any(2, 4));
+  file::ReverseSequenceOptionsT options;
+  options.seq_dim = node.any(0, static_cast<int>(shape.size()) - 1);
+  options.batch_dim = options.seq_dim == 0 ? 1 : 0;
+  const int input = node.input(shape);
+  const double longest = shape[options.seq_dim];
+  const Type type = node.maybe() ? Type::Int32 : Type::Int64;
+  const int lengths = node.input(type, {shape[options.batch_dim]}, {1, longest});
+  node.keepScale();
+  node.node(Operator::REVERSE_SEQUENCE, {input, lengths}, options);
+}
+
+void gather(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 4));
+  file::GatherOptionsT options;
+  options.axis = node.any(0, static_cast<int>(shape.size()) - 1);
+  options.batch_dims = node.any(0, options.axis);
+  Shape indices = node.shape(node.any(0, 2));
+  indices.insert(indices.begin(), shape.begin(), shape.begin() + options.batch_dims);
+  const double last = shape[options.axis] - 1;
+  const int input = node.input(shape);
+  const Type type = node.maybe() ? Type::Int32 : Type::Int64;
+  const int numbers = node.input(type, indices, {0, last});
+  if (node.maybe()) options.axis -= static_cast<int>(shape.size());
+  node.keepScale();
+  node.node(Operator::GATHER, {input, numbers}, options);
+}
+
+void gatherNd(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 4));
+  Shape indices = node.shape(node.any(1, 3));
+  indices.back() = node.any(1, static_cast<int>(shape.size()));
+  const double last = *std::min_element(shape.begin(), shape.end()) - 1;
+  const int input = node.input(shape);
+  node.keepScale();
+  node.node(Operator::GATHER_ND, {input, node.input(Type::Int32, indices, {0, last})});
+}
+
+void embeddingLookup(OneNode& node) {
+  const Shape shape = node.shape(node.any(2, 4));
+  const double last = shape[0] - 1;
+  const int numbers = node.input(Type::Int32, node.shape(1), {0, last});
+  const int input = node.input(shape);
+  node.keepScale();
+  node.node(Operator::EMBEDDING_LOOKUP, {numbers, input});
+}
+
+void scatterNd(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 4));
+  const int depth = node.any(1, static_cast<int>(shape.size()));
+  const int count = node.any(1, 4);
+  Shape updates(shape.begin() + depth, shape.end());
+  updates.insert(updates.begin(), count);
+  const double last = *std::min_element(shape.begin(), shape.end()) - 1;
+  const int indices = node.input(Type::Int32, {count, depth}, {0, last});
+  const int input = node.input(updates);
+  node.node(Operator::SCATTER_ND, {indices, input, node.list(shape)});
+}
+
+void sparseToDense(OneNode& node) {
+  node.copyResults();
+  const Shape shape = node.shape(1, 9);
+  std::vector<int> indices;
+  for (int i = 0; i < shape[0]; i += node.any(1, 3)) indices.push_back(i);
+  const int list = node.list(indices);
+  const int size = node.list(shape);
+  const int value = node.input(node.maybe() ? Shape() : Shape{static_cast<int>(indices.size())});
+  node.keepScale();
+  node.node(Operator::SPARSE_TO_DENSE, {list, size, value, node.constant(Shape())});
+}
+
+void oneHot(OneNode& node) {
+  const Shape shape = node.shape(node.any(0, 3));
+  file::OneHotOptionsT options;
+  options.axis = node.any(-1, static_cast<int>(shape.size()));
+  const int indices = node.input(node.maybe() ? Type::Int32 : Type::Int64, shape, {-1, 5});
+  const int depth = number(node, node.any(1, 5));
+  const int on = node.input(Shape());
+  node.node(Operator::ONE_HOT, {indices, depth, on, node.constant(Shape())}, options);
+}
+
+void updateSlice(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 4));
+  Shape size;
+  for (const int dim : shape) size.push_back(node.any(1, dim));
+  const int input = node.input(shape);
+  const int update = node.input(size);
+  node.keepScale();
+  node.node(Operator::DYNAMIC_UPDATE_SLICE,
+            {input, update, node.input(Type::Int32, {static_cast<int>(shape.size())}, {-1, 4})});
+}
+
+void range(OneNode& node) {
+  node.copyResults();
+  const int first = number(node, node.any(-3, 3));
+  const int last = number(node, node.any(4, 9));
+  node.node(Operator::RANGE, {first, last, number(node, node.any(1, 4))}, {}, {Type::Int32});
+}
+
+void broadcastArgs(OneNode& node) {
+  node.copyResults();
+  const Shape shape = node.shape(node.any(1, 4));
+  const int first = node.list(shape);
+  node.node(Operator::BROADCAST_ARGS, {first, node.list(node.partOf(shape))}, {}, {Type::Int32});
 }
 
 void transpose(OneNode& node) {
@@ -215,33 +679,133 @@ void cast(OneNode& node) {
 
 const std::vector<Family>& families() {
   static const std::vector<Family> families = {
-      {"ADD", combine<Operator::ADD, file::AddOptionsT>, kAll},
+      {"ABS", computeEach<Operator::ABS>, {Numbers::Floats, Numbers::Int8, Numbers::Int32}},
+      {"ADD", combine<Operator::ADD, file::AddOptionsT>, kEvery},
+      {"ADD_N", addN, {Numbers::Floats, Numbers::Int32}},
+      {"ARG_MAX",
+       findBest<Operator::ARG_MAX, file::ArgMaxOptionsT>,
+       {Numbers::Floats, Numbers::Int8, Numbers::UInt8, Numbers::Int32}},
+      {"ARG_MIN",
+       findBest<Operator::ARG_MIN, file::ArgMinOptionsT>,
+       {Numbers::Floats, Numbers::Int8, Numbers::UInt8, Numbers::Int32}},
+      {"ATAN2", atan2},
       {"AVERAGE_POOL_2D", pool<Operator::AVERAGE_POOL_2D>, kAll},
+      {"BATCH_TO_SPACE_ND", batchToSpace, kEvery},
+      {"BITWISE_XOR", combineBits<Operator::BITWISE_XOR>},
+      {"BROADCAST_ARGS", broadcastArgs},
+      {"BROADCAST_TO", broadcastTo, kEvery},
+      {"BUCKETIZE", bucketize, kPlain},
       {"CAST", cast},
-      {"CONCATENATION", concatenation, kAll},
+      {"CEIL", computeEach<Operator::CEIL>},
+      {"CONCATENATION", concatenation, kEvery},
       {"CONV_2D", conv2D, kAll},
+      {"COS", computeEach<Operator::COS>},
+      {"CUMSUM", cumsum, kPlain},
       {"DEPTHWISE_CONV_2D", depthwiseConv2D, kAll},
-      {"DIV", combine<Operator::DIV, file::DivOptionsT>},
+      {"DEPTH_TO_SPACE", moveBlocks<Operator::DEPTH_TO_SPACE, file::DepthToSpaceOptionsT>, kEvery},
+      {"DIV", combine<Operator::DIV, file::DivOptionsT>, {Numbers::Floats, Numbers::Int32}},
+      {"DYNAMIC_UPDATE_SLICE", updateSlice, {Numbers::Floats, Numbers::Int8, Numbers::Int32, Numbers::Int64}},
+      {"ELU", computeEach<Operator::ELU>, {Numbers::Floats, Numbers::Int8}},
+      {"EMBEDDING_LOOKUP", embeddingLookup, kAll},
+      {"EQUAL", compare<Operator::EQUAL>, kEvery},
+      {"EXP", computeEach<Operator::EXP>, {Numbers::Floats, Numbers::Int8}},
+      {"EXPAND_DIMS", expandDims, kEvery},
+      {"FAKE_QUANT", fakeQuant},
+      {"FILL", fill, kEvery},
+      {"FLOOR", computeEach<Operator::FLOOR>},
+      {"FLOOR_DIV", combine<Operator::FLOOR_DIV>, {Numbers::Floats, Numbers::Int32}},
+      {"FLOOR_MOD", combine<Operator::FLOOR_MOD>, kPlain},
       {"FULLY_CONNECTED", fullyConnected, kAll},
+      {"GATHER", gather, kEvery},
+      {"GATHER_ND", gatherNd, kEvery},
+      {"GELU", gelu, kAll},
+      {"GREATER", compare<Operator::GREATER>, kEvery},
+      {"GREATER_EQUAL", compare<Operator::GREATER_EQUAL>, kEvery},
       {"HARD_SWISH", computeEach<Operator::HARD_SWISH>, kAll},
+      {"L2_NORMALIZATION", normalizeRows, kAll},
+      {"LEAKY_RELU", leakyRelu, kAll},
+      {"LESS", compare<Operator::LESS>, kEvery},
+      {"LESS_EQUAL", compare<Operator::LESS_EQUAL>, kEvery},
+      {"LOCAL_RESPONSE_NORMALIZATION", normalizeChannels},
+      {"LOG", computeEach<Operator::LOG, 1, 5>, {Numbers::Floats, Numbers::Int8}},
+      {"LOGICAL_AND", combineTruths<Operator::LOGICAL_AND>},
+      {"LOGICAL_NOT", logicalNot},
+      {"LOGICAL_OR", combineTruths<Operator::LOGICAL_OR>},
       {"LOGISTIC", computeFraction<Operator::LOGISTIC>, kAll},
-      {"MAXIMUM", combine<Operator::MAXIMUM>},
+      {"LOG_SOFTMAX", logSoftmax, kAll},
+      {"MAXIMUM", combineLikes<Operator::MAXIMUM>, kEvery},
       {"MAX_POOL_2D", pool<Operator::MAX_POOL_2D>, kAll},
-      {"MEAN", reduce<Operator::MEAN>, kAll},
-      {"MINIMUM", combine<Operator::MINIMUM>},
-      {"MUL", combine<Operator::MUL, file::MulOptionsT>, kAll},
-      {"PAD", pad, kAll},
+      {"MEAN", reduce<Operator::MEAN>, kEvery},
+      {"MINIMUM", combineLikes<Operator::MINIMUM>, kEvery},
+      {"MIRROR_PAD", mirrorPad, kEvery},
+      {"MUL", combine<Operator::MUL, file::MulOptionsT>, kEvery},
+      {"NEG", computeEach<Operator::NEG>, kPlain},
+      {"NOT_EQUAL", compare<Operator::NOT_EQUAL>, kEvery},
+      {"ONE_HOT", oneHot, kPlain},
+      {"PACK", pack, kEvery},
+      {"PAD", pad, kEvery},
+      {"PADV2", padV2, kEvery},
+      {"POW", combine<Operator::POW>, {Numbers::Floats, Numbers::Int32}},
       {"PRELU", prelu, kAll},
+      {"RANGE", range},
+      {"RANK", rank},
+      {"REDUCE_ALL", reduceTruths<Operator::REDUCE_ALL>},
+      {"REDUCE_ANY", reduceTruths<Operator::REDUCE_ANY>},
+      {"REDUCE_MAX", reduce<Operator::REDUCE_MAX>, kEvery},
+      {"REDUCE_MIN", reduce<Operator::REDUCE_MIN>, kEvery},
+      {"REDUCE_PROD", reduce<Operator::REDUCE_PROD>, kPlain},
       {"RELU", computeEach<Operator::RELU>, kAll},
       {"RELU6", computeEach<Operator::RELU6>, kAll},
-      {"RESHAPE", reshape, kAll},
+      {"RELU_0_TO_1", computeEach<Operator::RELU_0_TO_1>, kAll},
+      {"RELU_N1_TO_1", computeEach<Operator::RELU_N1_TO_1>, kAll},
+      {"RESHAPE", reshape, kEvery},
       {"RESIZE_BILINEAR", resizeBilinear, kAll},
+      {"REVERSE_SEQUENCE", reverseSequence, kPlain},
+      {"REVERSE_V2", reverse, kPlain},
+      {"RIGHT_SHIFT", combineBits<Operator::RIGHT_SHIFT>},
+      {"ROUND", computeEach<Operator::ROUND>},
+      {"RSQRT", computeEach<Operator::RSQRT, 1, 5>, {Numbers::Floats, Numbers::Int8}},
+      {"SCATTER_ND", scatterNd, kPlain},
+      {"SEGMENT_SUM", segmentSum, {Numbers::Floats, Numbers::Int32}},
+      {"SELECT", select<Operator::SELECT>, kEvery},
+      {"SELECT_V2", select<Operator::SELECT_V2>, kEvery},
+      {"SHAPE", shapeOf, kEvery},
+      {"SIGN", computeEach<Operator::SIGN>, {Numbers::Floats, Numbers::Int32}},
+      {"SIN", computeEach<Operator::SIN>},
+      {"SLICE", slice, kEvery},
       {"SOFTMAX", softmax, kAll},
-      {"SQUEEZE", squeeze, kAll},
-      {"STRIDED_SLICE", stridedSlice, kAll},
-      {"SUB", combine<Operator::SUB, file::SubOptionsT>, kAll},
+      {"SPACE_TO_BATCH_ND", spaceToBatch, kEvery},
+      {"SPACE_TO_DEPTH", moveBlocks<Operator::SPACE_TO_DEPTH, file::SpaceToDepthOptionsT>, kEvery},
+      {"SPARSE_TO_DENSE", sparseToDense, kPlain},
+      {"SPLIT", split, kEvery},
+      {"SPLIT_V", splitV, kEvery},
+      {"SQRT", computeEach<Operator::SQRT, 1, 5>},
+      {"SQUARE", computeEach<Operator::SQUARE>},
+      {"SQUARED_DIFFERENCE",
+       combine<Operator::SQUARED_DIFFERENCE>,
+       {Numbers::Floats, Numbers::Int8, Numbers::Int32}},
+      {"SQUEEZE", squeeze, kEvery},
+      {"STRIDED_SLICE", stridedSlice, kEvery},
+      {"SUB", combine<Operator::SUB, file::SubOptionsT>, kEvery},
+      {"SUM", reduce<Operator::SUM>, kEvery},
       {"TANH", computeFraction<Operator::TANH>, kAll},
-      {"TRANSPOSE", transpose, kAll},
+      {"TILE", tile, kEvery},
+      {"TOPK_V2", topK, kEvery},
+      {"TRANSPOSE", transpose, kEvery},
+      {"UNPACK", unpack, {Numbers::Floats, Numbers::Int8, Numbers::UInt8, Numbers::Int32}},
+      {"UNSORTED_SEGMENT_MAX",
+       reduceSegments<Operator::UNSORTED_SEGMENT_MAX>,
+       {Numbers::Floats, Numbers::Int32}},
+      {"UNSORTED_SEGMENT_MIN",
+       reduceSegments<Operator::UNSORTED_SEGMENT_MIN>,
+       {Numbers::Floats, Numbers::Int32}},
+      {"UNSORTED_SEGMENT_PROD",
+       reduceSegments<Operator::UNSORTED_SEGMENT_PROD>,
+       {Numbers::Floats, Numbers::Int32}},
+      {"UNSORTED_SEGMENT_SUM",
+       reduceSegments<Operator::UNSORTED_SEGMENT_SUM>,
+       {Numbers::Floats, Numbers::Int32}},
+      {"ZEROS_LIKE", computeEach<Operator::ZEROS_LIKE>, kPlain},
   };
   return families;
 }

@@ -77,8 +77,7 @@ int compareAll(const fs::path& folder, const std::string& name, unsigned first, 
 
 /// Replaces the recorded answers of these operators.
 int record(const fs::path& folder, const std::string& name, unsigned first, unsigned count) {
-  constexpr size_t kMostAnswers = 3;
-  constexpr size_t kLongest = 250;
+  constexpr size_t kLongest = 150;
   std::set<std::string> lines;
   std::ifstream before(VESK_RECORDED_ANSWERS);
   for (std::string line; std::getline(before, line);)
@@ -89,7 +88,8 @@ int record(const fs::path& folder, const std::string& name, unsigned first, unsi
     const std::string title = nameOf(family, numbers, seed);
     const std::string answer = answerTo(folder, title);
     if (answer.find(' ') == std::string::npos || answer.size() > kLongest) return;
-    if (++recorded[title.substr(0, title.rfind('.'))] <= kMostAnswers) lines.insert(title + ": " + answer);
+    const size_t enough = numbers == Numbers::Floats ? 3 : 1;
+    if (++recorded[title.substr(0, title.rfind('.'))] <= enough) lines.insert(title + ": " + answer);
   });
   std::ofstream after(VESK_RECORDED_ANSWERS);
   for (const std::string& line : lines) after << line << '\n';

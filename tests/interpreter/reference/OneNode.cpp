@@ -13,7 +13,7 @@ namespace {
 
 using file::Type;
 
-constexpr const char* kNames[] = {"float", "int8", "uint8"};
+constexpr const char* kNames[] = {"float", "int8", "uint8", "int32", "int64"};
 
 template <typename Number>
 std::vector<uint8_t> bytesOf(const std::vector<double>& numbers) {
@@ -73,6 +73,11 @@ bool isBorderType(Type type) { return type == Type::Float32 || type == Type::Int
 
 }  // namespace
 
+Type OneNode::type() const {
+  constexpr Type kTypes[] = {Type::Float32, Type::Int8, Type::UInt8, Type::Int32, Type::Int64};
+  return kTypes[static_cast<int>(numbers_)];
+}
+
 Shape OneNode::shape(int rank, int largest) {
   Shape shape(rank);
   for (int& dim : shape) dim = any(1, largest);
@@ -101,10 +106,10 @@ OneNode::Scale OneNode::scaleOf(Range range) const {
 }
 
 int OneNode::input(const Shape& shape, Range range) {
+  if (!isQuantized()) return input(type(), shape, range);
   const int border = input(Type::Float32, shape, range);
-  if (numbers_ == Numbers::Floats) return border;
   const Scale scale = scaleOf(range);
-  const int quantized = writer_.addTensor("quantized", shape, quantizedType());
+  const int quantized = writer_.addTensor("quantized", shape, type());
   writer_.quantize(quantized, {scale.scale}, {scale.zero});
   writer_.addNode(file::Operator::QUANTIZE, {border}, quantized);
   operandScales_.push_back(scale);
@@ -112,13 +117,13 @@ int OneNode::input(const Shape& shape, Range range) {
 }
 
 int OneNode::constant(const Shape& shape, Range range) {
-  if (numbers_ == Numbers::Floats) return constant(Type::Float32, shape, range);
+  if (!isQuantized()) return constant(type(), shape, range);
   const Scale scale = scaleOf(range);
   const int lowest = numbers_ == Numbers::Int8 ? -128 : 0;
   std::vector<double> content = numbers(elementCount(shape), range);
   for (double& number : content)
     number = std::clamp<double>(std::round(number / scale.scale) + scale.zero, lowest, lowest + 255);
-  const int tensor = writer_.addConstant(shape, quantizedType(), bytesOf(quantizedType(), content));
+  const int tensor = writer_.addConstant(shape, type(), bytesOf(type(), content));
   writer_.quantize(tensor, {scale.scale}, {scale.zero});
   operandScales_.push_back(scale);
   return tensor;
@@ -138,7 +143,7 @@ int OneNode::weights(const Shape& shape, int channels) {
       weightScales_.push_back(static_cast<float>(5 + scales_() % 15) / 1270);
   const int zero = numbers_ == Numbers::Int8 ? 0 : 128;
   for (double& number : content) number = std::round(number * 127) + zero;
-  const int tensor = writer_.addConstant(shape, quantizedType(), bytesOf(quantizedType(), content));
+  const int tensor = writer_.addConstant(shape, type(), bytesOf(type(), content));
   writer_.quantize(tensor, weightScales_, std::vector<int64_t>(weightScales_.size(), zero), channels);
   return tensor;
 }
@@ -182,11 +187,9 @@ std::vector<int> OneNode::outputs(const std::vector<Type>& types) {
   std::vector<int> tensors;
   for (size_t i = 0; i < types.size(); ++i) {
     const Shape shape = i < expected_.size() ? expected_[i].shape : Shape();
-    const bool isQuantized = types[i] == Type::Float32 && numbers_ != Numbers::Floats;
-    const Type type = isQuantized ? quantizedType() : types[i];
-    tensors.push_back(writer_.addTensor("result", shape, type));
-    results_.emplace_back(tensors.back(), type);
-    if (!isQuantized) {
+    tensors.push_back(writer_.addTensor("result", shape, types[i] == Type::Float32 ? type() : types[i]));
+    results_.emplace_back(tensors.back(), types[i] == Type::Float32 ? type() : types[i]);
+    if (types[i] != Type::Float32 || !isQuantized()) {
       model_.steps.push_back(0);
       continue;
     }
@@ -206,15 +209,14 @@ void OneNode::finish() {
   for (size_t i = 0; i < results_.size(); ++i) {
     const auto [tensor, type] = results_[i];
     const bool isQuantized = model_.steps[i] > 0;
-    if (!isQuantized && isBorderType(type)) {
+    if (!isQuantized && isBorderType(type) && !copiesResults_) {
       borderOutputs_.push_back(tensor);
     } else {
       const Shape shape = i < expected_.size() ? expected_[i].shape : Shape();
-      borderOutputs_.push_back(
-          writer_.addTensor("converted", shape, isQuantized ? Type::Float32 : Type::Int32));
       file::CastOptionsT options;
       options.in_data_type = type;
-      options.out_data_type = Type::Int32;
+      options.out_data_type = isQuantized || type == Type::Float32 ? Type::Float32 : Type::Int32;
+      borderOutputs_.push_back(writer_.addTensor("converted", shape, options.out_data_type));
       if (isQuantized)
         writer_.addNode(file::Operator::DEQUANTIZE, {tensor}, borderOutputs_.back());
       else

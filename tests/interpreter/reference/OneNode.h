@@ -12,8 +12,8 @@
 /// Random models of one node, to be computed by us and by the reference.
 namespace tflite::reference {
 
-/// How a model holds its real numbers.
-enum class Numbers { Floats, Int8, UInt8 };
+/// How a model holds its numbers: real ones in the first three.
+enum class Numbers { Floats, Int8, UInt8, Int32, Int64 };
 
 /// What came out of a run.
 struct Result {
@@ -52,7 +52,7 @@ class OneNode {
   /// A shape that can be repeated to fill `result`.
   Shape partOf(const Shape& result);
 
-  /// Real numbers.
+  /// Numbers as `numbers` says.
   int input(const Shape& shape, Range range = {-3, 3});
   int constant(const Shape& shape, Range range = {-3, 3});
   int inputOrConstant(const Shape& shape, Range range = {-3, 3});
@@ -61,12 +61,16 @@ class OneNode {
   int weights(const Shape& shape, int channels);
   int bias(int count);
 
-  /// Numbers that are never quantized.
+  /// Numbers of a fixed type.
   int input(file::Type type, const Shape& shape, Range range);
   int constant(file::Type type, const Shape& shape, Range range);
   int list(const std::vector<int>& integers) { return writer_.addConstant(integers); }
+  /// Two numbers in each row.
+  int table(const std::vector<int>& integers) {
+    return writer_.addConstant({static_cast<int>(integers.size()) / 2, 2}, integers, file::Type::Int32);
+  }
 
-  /// The node itself. `types` are those of its outputs, where floats stand for real numbers.
+  /// The node itself. `types` are those of its outputs, where floats stand for `numbers`.
   template <typename Options = file::OptionsUnion>
   void node(file::Operator code, const std::vector<int>& operands, Options options = {},
             const std::vector<file::Type>& types = {file::Type::Float32}) {
@@ -77,6 +81,10 @@ class OneNode {
   /// Outputs have the scale of the first operand, as the format asks of some operators, or that of `range`.
   void keepScale() { keepsScale_ = true; }
   void fixScale(Range range) { fixedRange_ = range; }
+
+  /// For results that the reference computes early, or whose size it learns late: it loses them at the
+  /// border.
+  void copyResults() { copiesResults_ = true; }
 
   Model write();
 
@@ -89,9 +97,8 @@ class OneNode {
   std::vector<double> numbers(size_t count, Range range);
   std::vector<int> outputs(const std::vector<file::Type>& types);
   void finish();
-  file::Type quantizedType() const {
-    return numbers_ == Numbers::Int8 ? file::Type::Int8 : file::Type::UInt8;
-  }
+  bool isQuantized() const { return numbers_ == Numbers::Int8 || numbers_ == Numbers::UInt8; }
+  file::Type type() const;
   Scale scaleOf(Range range) const;
 
   std::mt19937 random_;
@@ -106,6 +113,7 @@ class OneNode {
   std::vector<Scale> operandScales_;
   std::vector<float> weightScales_;
   bool keepsScale_ = false;
+  bool copiesResults_ = false;
   Range fixedRange_{0, 0};
 };
 

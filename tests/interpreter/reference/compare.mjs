@@ -18,6 +18,9 @@ const source = path.resolve(import.meta.dirname, '../../..');
 const program = path.resolve(source, process.env.BUILD ?? 'build', 'tests/interpreter/reference/reference_models');
 const [operator = 'all', count = '20', first = '0'] = process.argv.slice(2);
 
+/// What the library writes to the console. A run that fails says so nowhere else.
+const complaints = [];
+
 /// The library is made for browsers: it looks for a worker's functions.
 async function load() {
   const root = path.join(process.env.LITERT ?? '/tmp/litert', 'node_modules/@litertjs/core');
@@ -26,7 +29,8 @@ async function load() {
   globalThis.__dirname = path.join(root, 'wasm');
   globalThis.__filename = path.join(root, 'wasm/worker.js');
   globalThis.importScripts = (file) => vm.runInThisContext(readFileSync(file, 'utf8'), { filename: file });
-  console.warn = console.info = console.error = () => {};
+  console.info = () => {};
+  console.warn = console.error = (...words) => complaints.push(words.join(' '));
   const library = await import(path.join(root, 'dist/index.js'));
   await library.loadLiteRt(path.join(root, 'wasm/'));
   return library;
@@ -36,15 +40,18 @@ const shorten = (number) => String(Number(number.toPrecision(Number.isInteger(nu
 const arrays = { float32: Float32Array, int32: Int32Array, uint8: Uint8Array };
 
 async function run({ loadAndCompile, Tensor }, file) {
+  complaints.length = 0;
   const model = await loadAndCompile(new Uint8Array(readFileSync(`${file}.tflite`)), { accelerator: 'wasm' });
   const inputs = model.getInputDetails().map(({ dtype, shape }, i) => {
     const bytes = new Uint8Array(readFileSync(`${file}.in${i}`));
     return new Tensor(new arrays[dtype](bytes.buffer), [...shape]);
   });
   const outputs = await model.run(inputs);
+  const errors = complaints.filter((text) => text.startsWith('ERROR'));
   const answers = [];
   for (const output of outputs) answers.push(Array.from(await output.data(), shorten).join(' '));
   for (const used of [...inputs, ...outputs, model]) used.delete();
+  if (errors.length > 0) throw errors[0];
   return answers.join(' | ');
 }
 

@@ -1,0 +1,309 @@
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <random>
+#include <set>
+
+#include "client_layer/ClientLayer.h"
+#include "core_layer/Fixture.h"
+#include "support/WaitUntil.h"
+
+namespace vesk::test {
+namespace {
+
+/// A camera, or a recording that is played.
+class DayCamera : public RecordableCamera {
+ public:
+  DayCamera(Diary& diary, uint32_t id, bool has_model)
+      : RecordableCamera(diary), has_model(has_model), serial_("S" + std::to_string(id)) {}
+  std::string get_serial_number() override { return serial_; }
+
+  const bool has_model;
+
+ private:
+  const std::string serial_;
+};
+
+struct Application {
+  bool knows_devices = false;
+  std::set<uint32_t> devices;  ///< that it has subscribed to, if it knows them
+  bool images = false;
+  std::vector<std::string> hints;
+  int hints_given = 0;  ///< at that step
+};
+
+/// A day at the service: applications, cameras, recordings and playbacks come and go. After each step
+/// everybody must see what the rules say that are written down here, whatever has happened before.
+class DayTest : public testing::Test, private IClientEventOutHandler {
+ protected:
+  using Table = std::map<std::string, std::string>;
+
+  DayTest() {
+    core.Start();
+    layer.start();
+  }
+  ~DayTest() override {
+    layer.stop();
+    core.Stop();
+  }
+
+  // ---- Who wants what ----
+
+  void plug(uint32_t id, bool has_model = true) {
+    forget(id);
+    cameras[id] = std::make_shared<DayCamera>(diary, id, has_model);
+    devices.set({cameras.begin(), cameras.end()});
+    check(fmt::format("camera {} comes {} a model", id, has_model ? "with" : "without"));
+  }
+  void unplug(uint32_t id) {
+    forget(id);
+    devices.set({cameras.begin(), cameras.end()});
+    check(fmt::format("camera {} goes", id));
+  }
+  void forget(uint32_t id) {
+    cameras.erase(id);
+    recorded.erase(id);
+    for (auto& [client, application] : applications) application.devices.erase(id);
+  }
+  void endPlayback(uint32_t id) {
+    if (cameras.count(id)) cameras[id]->ended = true;
+    check(fmt::format("playback {} ends", id));
+  }
+  void record(uint32_t id) {
+    if (cameras.count(id) == 0) return;
+    if (recorded.insert(id).second) {
+      core.StartRecording(id, {"bin", (folder / (std::to_string(id) + ".bin")).string()}, false);
+    } else {
+      core.StopRecording(id);
+      recorded.erase(id);
+    }
+    check(fmt::format("a recording of {} starts or ends", id));
+  }
+
+  void connect(ClientId client, bool knows_devices) {
+    const Application application{knows_devices, {}, false, {}, step};
+    if (applications.try_emplace(client, application).second)
+      ask<ClientConnected>(client, knows_devices, false, true);
+    check(fmt::format("{} connects", client));
+  }
+  void disconnect(ClientId client) {
+    applications.erase(client);
+    ask<ClientDisconnected>(client);
+    // A pause is for everybody, and ends when nobody is left.
+    if (std::all_of(applications.begin(), applications.end(),
+                    [](const auto& it) { return it.second.knows_devices && it.second.devices.empty(); }))
+      paused = false;
+    check(fmt::format("{} disconnects", client));
+  }
+  void subscribe(ClientId client, const std::set<uint32_t>& ids) {
+    if (applications.count(client) == 0 || !applications[client].knows_devices) return;
+    std::vector<std::string> serials;
+    std::set<uint32_t> present;
+    for (const uint32_t id : ids) {
+      serials.push_back("S" + std::to_string(id));
+      if (cameras.count(id)) present.insert(id);
+    }
+    applications[client].devices = present;
+    ask<DeviceSubscriptions>(client, serials);
+    check(fmt::format("{} subscribes to {}", client, serials));
+  }
+  void wantImages(ClientId client, bool wanted) {
+    if (applications.count(client) == 0) return;
+    applications[client].images = wanted;
+    ask<PolicyFlagUpdate>(client, wanted ? 2 : 0, wanted ? 0 : 2, std::nullopt);
+    check(fmt::format("{} wants images: {}", client, wanted));
+  }
+  void hint(ClientId client, const std::vector<std::string>& hints) {
+    if (applications.count(client) == 0 || applications[client].knows_devices) return;
+    applications[client].hints = hints;
+    applications[client].hints_given = step;
+    ask<DeviceHintsUpdate>(client, std::nullopt, hints);
+    check(fmt::format("{} hints {}", client, hints));
+  }
+  void pause(bool on) {
+    paused = on;
+    ask<PauseUpdate>(1, on);
+    check(on ? "pause" : "resume");
+  }
+
+  // ---- What they must see ----
+
+  std::set<uint32_t> devicesOf(const Application& application) const {
+    if (application.knows_devices || cameras.empty()) return application.devices;
+    for (auto camera = cameras.rbegin(); camera != cameras.rend(); ++camera)
+      if (camera->second->has_model && !camera->second->ended) return {camera->first};
+    return {cameras.rbegin()->first};
+  }
+
+  Table expected() const {
+    Table table;
+    for (const auto& [client, application] : applications) {
+      std::set<std::string> news;
+      for (const uint32_t id : devicesOf(application)) {
+        if (paused || !cameras.at(id)->has_model || cameras.at(id)->ended) continue;
+        news.insert(fmt::format("hands S{}", id));
+        if (application.images) news.insert(fmt::format("image S{}", id));
+      }
+      table[fmt::format("application {}", client)] = fmt::format("{}", fmt::join(news, " "));
+    }
+    for (const auto& [id, camera] : cameras) {
+      std::map<std::pair<int, ClientId>, std::vector<std::string>> wishes;  // in their order
+      for (const auto& [client, application] : applications)
+        if (devicesOf(application).count(id)) wishes[{application.hints_given, client}] = application.hints;
+      std::string hints;
+      for (const auto& [turn, words] : wishes)
+        for (const std::string& hint : words) hints += " " + hint;
+      const bool is_needed = !wishes.empty() || (recorded.count(id) && !applications.empty());
+      const bool is_on = is_needed && !paused && camera->has_model;
+      table[fmt::format("camera {}", id)] =
+          fmt::format("{} clients{}{}", wishes.size(), is_on ? " on" : "", hints);
+    }
+    return table;
+  }
+
+  const Table& seen() {
+    news.clear();
+    const auto end = std::chrono::steady_clock::now() + 15ms;
+    while (std::chrono::steady_clock::now() < end)
+      if (const auto event = layer.PopOutputEvent(1ms)) event->accept(*this);
+
+    Table& table = last_seen;
+    table.clear();
+    for (const auto& [client, application] : applications)
+      table[fmt::format("application {}", client)] = fmt::format("{}", fmt::join(news[client], " "));
+    for (const DeviceSummary& device : layer.get_devices()) {
+      std::string hints;
+      if (device.clients > 0)
+        for (const std::string& hint : core.GetRequestedHints(device.id)) hints += " " + hint;
+      table[fmt::format("camera {}", device.id)] =
+          fmt::format("{} clients{}{}", device.clients, device.streaming ? " on" : "", hints);
+    }
+    return table;
+  }
+
+  /// Waits until everybody sees what the rules say.
+  void check(const std::string& event) {
+    if (HasFailure()) return;
+    const Table table = expected();
+    waitUntil([&] { return seen() == table; });
+    ASSERT_EQ(last_seen, table) << "after step " << step << ", " << event;
+    ++step;
+    diary.clear();
+  }
+
+  const UserFolder folder;
+  std::map<uint32_t, std::shared_ptr<DayCamera>> cameras;
+  std::set<uint32_t> recorded;
+  std::map<ClientId, Application> applications;
+  bool paused = false;
+  int step = 1;
+
+ private:
+  template <typename Request, typename... Args>
+  void ask(Args&&... args) {
+    layer.PushInputEvent(std::make_shared<Request>(std::forward<Args>(args)...));
+  }
+
+  template <typename News>
+  void note(const char* what, const News& event) {
+    for (const ClientId client : event.clients) news[client].insert(fmt::format("{} {}", what, event.serial));
+  }
+  void process(const ClientTrackingEvent& event) override { note("hands", event); }
+  void process(const ClientImageEvent& event) override { note("image", event); }
+  void process(const ClientDeviceTemperature&) override {}
+  void process(const ClientFiducialEvent&) override {}
+  void process(const ClientDeviceList&) override {}
+  void process(const ClientPolicyFlags&) override {}
+  void process(const ClientHeadPoseEvent&) override {}
+  void process(const ClientIMUEvent&) override {}
+  void process(const ClientCalibEvent&) override {}
+
+  std::map<ClientId, std::set<std::string>> news;
+  Table last_seen;
+
+  Config config{folder / "core.json"};
+  Diary diary;
+  TestDeviceLayer devices;
+  CoreLayer core{config, devices, nullptr,
+                 [this](const Config& config, TrackingRunner::Listener& listener, uint32_t id,
+                        const std::shared_ptr<CaptureDevice>& device, CameraOrientation orientation,
+                        const MaskConfig& mask) {
+                   const auto resources = std::make_shared<DiaryResources>(diary);
+                   if (!dynamic_cast<DayCamera&>(*device).has_model) resources->models.clear();
+                   return std::make_unique<TrackingRunner>(config, listener, id, device, orientation, mask,
+                                                           resources);
+                 }};
+  Config store{""};
+  ClientLayer layer{core, store};
+};
+
+TEST_F(DayTest, OneOfManyApplications) {
+  connect(1, false);
+  plug(1);
+  wantImages(1, true);
+  hint(1, {"a"});
+  connect(2, false);
+  hint(2, {"b"});
+  hint(1, {"a", "c"});
+  connect(3, true);
+  subscribe(3, {1});
+  plug(2, /*has_model=*/false);
+  pause(true);
+  plug(3);  // a playback
+  unplug(3);
+  pause(false);
+  record(1);
+  subscribe(3, {});
+  plug(3);
+  endPlayback(3);
+  record(1);
+  unplug(1);
+  unplug(3);
+  plug(1);
+  disconnect(1);
+}
+
+TEST_F(DayTest, OneOfManySurprises) {
+  std::mt19937 random(1);
+  const auto pick = [&random](uint32_t count) { return static_cast<uint32_t>(random() % count); };
+  for (int i = 0; i < 300 && !HasFailure(); ++i) {
+    const ClientId client = 1 + pick(4);
+    const uint32_t id = 1 + pick(4);
+    switch (pick(12)) {
+      case 0:
+      case 1:
+        plug(id, pick(4) > 0);
+        break;
+      case 2:
+        unplug(id);
+        break;
+      case 3:
+        endPlayback(id);
+        break;
+      case 4:
+        record(id);
+        break;
+      case 5:
+      case 6:
+        connect(client, pick(2));
+        break;
+      case 7:
+        disconnect(client);
+        break;
+      case 8:
+        subscribe(client, {id, 1 + pick(4)});
+        break;
+      case 9:
+        wantImages(client, pick(2));
+        break;
+      case 10:
+        pause(pick(2));
+        break;
+      case 11:
+        hint(client, {std::string(1, 'a' + pick(3))});
+    }
+  }
+}
+
+}  // namespace
+}  // namespace vesk::test
