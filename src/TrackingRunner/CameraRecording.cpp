@@ -5,7 +5,8 @@
 namespace vesk::tracking_runner {
 
 CameraRecording::~CameraRecording() {
-  if (recorder_) recorder_->stop("The camera has gone");
+  end();
+  if (recorder_) recorder_->stop();
 }
 
 void CameraRecording::start(const RecordingSettings& settings, bool pause_tracking) {
@@ -13,6 +14,11 @@ void CameraRecording::start(const RecordingSettings& settings, bool pause_tracki
   const std::lock_guard lock(mutex_);
   recorder_ = std::move(recorder);
   pause_tracking_ = pause_tracking;
+}
+
+void CameraRecording::end() {
+  const std::lock_guard lock(mutex_);
+  if (recorder_) recorder_->end("The camera has gone");
 }
 
 bool CameraRecording::isRunning() const {

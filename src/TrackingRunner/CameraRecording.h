@@ -21,6 +21,8 @@ class CameraRecording {
   ~CameraRecording();
 
   void start(const RecordingSettings& settings, bool pause_tracking);
+  /// Because the camera has gone. Doesn't wait.
+  void end();
   bool isRunning() const;
 
   /// Whether the frame is only recorded, not tracked.

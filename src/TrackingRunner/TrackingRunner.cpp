@@ -87,6 +87,7 @@ void TrackingRunner::start() {
 
 void TrackingRunner::leave() {
   reports_->close();
+  state_->recording.end();
   state_->stop.give();
   state_->messages.close();
 }

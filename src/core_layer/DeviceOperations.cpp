@@ -198,8 +198,9 @@ void CoreLayer::StartRecording(uint32_t device_id, const RecordingSettings& sett
 }
 
 RecordingOutcome CoreLayer::StopRecording(uint32_t device_id, const std::optional<std::string>& file_name) {
-  if (!Recordings::Get().contains(device_id)) found(findRunner(device_id), device_id);
-  return Recordings::Get().stop(device_id, file_name);
+  const uint32_t camera = ResolveDeviceId(device_id);
+  if (!Recordings::Get().contains(camera)) found(findRunner(camera), device_id);
+  return Recordings::Get().stop(camera, file_name);
 }
 
 // ---- Several models side by side ----

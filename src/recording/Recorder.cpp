@@ -41,17 +41,21 @@ bool Recorder::record(const ImageFrame& frame) {
   return goes_on;
 }
 
-RecordingOutcome Recorder::stop(const std::string& reason) {
+void Recorder::end(const std::string& reason) {
+  const std::lock_guard lock(mutex_);
+  device_.reset();
+  if (!current_) return;
+  VESK_LOG_INFO(console, "Stop recording");
+  outcome_.error = reason;
+  end_file();
+}
+
+RecordingOutcome Recorder::stop() {
+  end("");
   const std::lock_guard waiting(completion_);
   std::deque<File> files;
   {
     const std::lock_guard lock(mutex_);
-    if (current_) {
-      VESK_LOG_INFO(console, "Stop recording");
-      outcome_.error = reason;
-      end_file();
-    }
-    device_.reset();
     files.swap(closed_);
   }
   for (const File& file : files) {

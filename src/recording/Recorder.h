@@ -36,9 +36,10 @@ class Recorder {
   /// recording has ended: it is complete, or can't go on.
   bool record(const ImageFrame& frame);
 
-  /// Ends the recording, if it still runs, and waits until its files are complete. `reason` tells why if
-  /// nobody has asked for it.
-  RecordingOutcome stop(const std::string& reason = "");
+  /// Ends the recording, if it still runs, before anybody has stopped it. Doesn't wait.
+  void end(const std::string& reason);
+  /// Ends the recording, if it still runs, and waits until its files are complete.
+  RecordingOutcome stop();
 
  private:
   using File = std::shared_ptr<qm::VideoRecorder>;

@@ -125,7 +125,7 @@ TEST_F(TrackingRunnerTest, RecordsWithAndWithoutTracking) {
     runner->startRecording(settings, true);
     EXPECT_TRUE(diary.has("7 tracking", i));
     std::this_thread::sleep_for(50ms);
-    EXPECT_GT(runner->stopRecording().at(0).frames, 0u);
+    EXPECT_GT(Recordings::Get().stop(7).files.at(0).frames, 0u);
   }
   EXPECT_TRUE(diary.has("7 idle", 3));
 }

@@ -156,8 +156,8 @@ TEST_F(PlaybackTest, ReadsTheIlluminationOutOfTheImages) {
   EXPECT_EQ(device.get_selection_attributes().frameSubtraction.options, (std::vector{false, true}));
   EXPECT_EQ(device.get_selection_attributes().frameSubtraction.value, false);
   std::ofstream(folder / "hand_tracker_config.json") << R"({"frame_subtraction": true})";
+  EXPECT_FALSE(CaptureDevice(2, raw()).applySelectionAttributes(subtract));  // has read the settings
   EXPECT_EQ(device.get_selection_attributes().frameSubtraction.value, true);
-  EXPECT_FALSE(CaptureDevice(2, raw()).applySelectionAttributes(subtract));
 }
 
 TEST_F(PlaybackTest, MovesTheCamerasAsRecorded) {
