@@ -27,6 +27,7 @@
 #include "network_layer/NetworkLayer.h"
 #include "platform/Environment.h"
 #include "platform/ReplaceFile.h"
+#include "recording/RecordingIndex.h"
 #include "resource_manager/ResourceManager.h"
 
 namespace vesk {
@@ -149,6 +150,7 @@ void ServerMain::Start() {
   state_ = ServerState::Starting;
   if (settings_.observer) settings_.observer->onServerStarting();
 
+  completion_ = platform::Thread("complete files", qm::CompleteRecordings);
   core_layer_->Start();
   client_layer_->start();
   const auto local_server = createLocalServer(settings_.pipe_name);

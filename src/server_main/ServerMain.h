@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 
+#include "platform/Thread.h"
 #include "server_main/ConsoleRedirection.h"
 #include "server_main/ServerListeningSettings.h"
 #include "server_main/StatsThread.h"
@@ -61,6 +62,7 @@ class ServerMain {
   std::unique_ptr<NetworkLayer> network_layer_;
   std::unique_ptr<qm::Gen1Monitor> legacy_monitor_;
   std::unique_ptr<StatsThread> stats_;
+  platform::Thread completion_;  ///< of recordings that a service has left unfinished when it died
 };
 
 }  // namespace vesk
