@@ -59,12 +59,12 @@ void Add(XrActionStateBoolean& sum, const XrActionStateBoolean& part) {
   sum.isActive = XR_TRUE;
 }
 
-/// The strongest counts.
+/// The strongest counts. A change of any of them may be one of the sum: perhaps it was the strongest before.
 void Add(XrActionStateFloat& sum, const XrActionStateFloat& part) {
-  if (!part.isActive || std::abs(part.currentState) < std::abs(sum.currentState)) return;
-  sum.currentState = part.currentState;
-  sum.changedSinceLastSync = part.changedSinceLastSync;
-  sum.lastChangeTime = part.lastChangeTime;
+  if (!part.isActive) return;
+  if (std::abs(part.currentState) >= std::abs(sum.currentState)) sum.currentState = part.currentState;
+  sum.changedSinceLastSync |= part.changedSinceLastSync;
+  sum.lastChangeTime = std::max(sum.lastChangeTime, part.lastChangeTime);
   sum.isActive = XR_TRUE;
 }
 
@@ -121,27 +121,35 @@ std::optional<XrPath> HandInteraction::FindProfile(XrPath user) {
   return hand ? std::optional(ProfileOf(*hand)) : std::nullopt;
 }
 
-std::vector<ActionPath> HandInteraction::OwnBindings(XrAction action, XrPath subactionPath) {
-  std::vector<ActionPath> bindings = actions_.GetBindings(profile_, action);
-  const auto isForeign = [&](const ActionPath& binding) {
-    const Hand* const hand = FindHand(binding.topLevel);
-    return !hand || hand->isOnController || (subactionPath != XR_NULL_PATH && subactionPath != hand->path);
-  };
-  bindings.erase(std::remove_if(bindings.begin(), bindings.end(), isForeign), bindings.end());
-  return bindings;
+std::vector<ActionPath> HandInteraction::OwnBindings(const std::vector<Binding>& bindings, XrAction action,
+                                                     XrPath subactionPath) {
+  std::vector<ActionPath> own;
+  for (const auto& [bound, path] : bindings) {
+    const Hand* const hand = bound == action ? FindHand(path.topLevel) : nullptr;
+    if (hand && !hand->isOnController && (subactionPath == XR_NULL_PATH || subactionPath == hand->path))
+      own.push_back(path);
+  }
+  return own;
+}
+
+bool HandInteraction::TellsOfEveryProfile() const {
+  return !actions_.HasOtherUsers({hands_[0].path, hands_[1].path});
 }
 
 std::vector<ActionPath> HandInteraction::FindBindings(XrAction action) {
   const std::lock_guard lock(mutex_);
-  return OwnBindings(action, XR_NULL_PATH);
+  return OwnBindings(actions_.GetBindings(profile_), action, XR_NULL_PATH);
 }
 
-void HandInteraction::SyncActions() {
-  for (const Release& release : ChooseServers()) StopHaptics(release);
+void HandInteraction::SyncActions(const std::vector<XrActiveActionSet>& active) {
+  for (const Release& release : ChooseServers(active)) StopHaptics(release);
 }
 
-std::vector<HandInteraction::Release> HandInteraction::ChooseServers() {
+std::vector<HandInteraction::Release> HandInteraction::ChooseServers(
+    const std::vector<XrActiveActionSet>& active) {
   const std::lock_guard lock(mutex_);
+  activeSets_ = active;
+  active_ = actions_.GetBindings(profile_, active);
   const auto device = GetDevice();
   const auto clock = device ? SampleClocks() : std::nullopt;
   const XrTime now = clock.value_or(0);
@@ -173,7 +181,9 @@ std::vector<HandInteraction::Release> HandInteraction::ChooseServers() {
 
 bool HandInteraction::ShouldUseController(Hand& hand, bool isTracked, XrTime now) {
   if (!changesToControllers_ || hand.runtimeProfile == XR_NULL_PATH) return false;
-  return !isTracked || HoldsController(hand, now);
+  if (!isTracked) return true;
+  hand.holdsController = HoldsController(hand, now);
+  return hand.holdsController;
 }
 
 /// Both are there. The hand takes the controller when that moves near the palm or is pressed there, and keeps
@@ -181,7 +191,7 @@ bool HandInteraction::ShouldUseController(Hand& hand, bool isTracked, XrTime now
 bool HandInteraction::HoldsController(Hand& hand, XrTime now) {
   const XrSpace base = hand.provider->localSpace();
   const auto controller = LocateController(hand, base, now);
-  if (!controller) return false;
+  if (!controller) return hand.holdsController && HasIdlePoses(hand);
   const LocatedHand located = hand.provider->LocateHandJoints(base, now);
   const Joint& palm = located.joints[XR_HAND_JOINT_PALM_EXT];
   if (!located.isActive || !palm.HasPosition())  // only for a moment, when the camera finds the hand anew
@@ -193,6 +203,16 @@ bool HandInteraction::HoldsController(Hand& hand, XrTime now) {
   if (!hand.isOnController) return hasMoved || HasPressed(hand);
   const Location tracker = hand.provider->LocateTracker(base, now);
   return !tracker.HasPosition() || (palm.pose.position - tracker.pose.position).norm() <= kTrackingRange;
+}
+
+/// Whether the controller could be located, if only the last sync hadn't left out those action sets.
+bool HandInteraction::HasIdlePoses(const Hand& hand) const {
+  const auto poses =
+      actions_.FindActions(session_, hand.runtimeProfile, hand.path, XR_ACTION_TYPE_POSE_INPUT);
+  return !poses.empty() && std::none_of(poses.begin(), poses.end(), [&](const BoundAction& pose) {
+    return std::any_of(activeSets_.begin(), activeSets_.end(),
+                       [&](const XrActiveActionSet& set) { return set.actionSet == pose.actionSet; });
+  });
 }
 
 bool HandInteraction::HasMoved(Hand& hand, const Controller& controller, XrTime now) {
@@ -275,6 +295,7 @@ void HandInteraction::StopHaptics(const Release& release) {
 
 void HandInteraction::Reset() {
   const std::lock_guard lock(mutex_);
+  active_.clear();
   for (Hand& hand : hands_) Reset(hand);
 }
 
@@ -316,11 +337,12 @@ void HandInteraction::Update(Hand& hand, const std::vector<TrackingFramePtr>& fr
 
 /// A pose that isn't asked for one hand follows one source for as long as that is active.
 void HandInteraction::FollowPoses() {
-  for (const Binding& binding : actions_.GetBindings(profile_)) {
-    if (!binding.path.component || !binding.path.component->pose) continue;
-    const std::vector<XrPath> own = UsersOf(OwnBindings(binding.action, XR_NULL_PATH));
+  for (const Binding& binding : active_) {
+    const auto action = actions_.FindAction(binding.action);
+    if (!action || action->type != XR_ACTION_TYPE_POSE_INPUT) continue;
+    const std::vector<XrPath> own = UsersOf(OwnBindings(active_, binding.action, XR_NULL_PATH));
     const auto isActive = [&](XrPath source) {
-      if (source == XR_NULL_PATH) return IsRuntimePoseActive(binding.action, own);
+      if (source == XR_NULL_PATH) return !action->isDestroyed && IsRuntimePoseActive(binding.action, own);
       return std::find(own.begin(), own.end(), source) != own.end() && FindHand(source)->isActive;
     };
     const XrPath first = own.empty() ? XR_NULL_PATH : own.front();
@@ -345,7 +367,7 @@ bool HandInteraction::IsRuntimePoseActive(XrAction action, const std::vector<XrP
 template <typename State, typename Function>
 XrResult HandInteraction::Combine(Function next, const XrActionStateGetInfo& info, State& state) {
   const std::lock_guard lock(mutex_);
-  const std::vector<ActionPath> bindings = OwnBindings(info.action, info.subactionPath);
+  const std::vector<ActionPath> bindings = OwnBindings(active_, info.action, info.subactionPath);
   if (bindings.empty()) return XR_SUCCESS;
 
   auto sum = NewRecord<State>(state.type);
@@ -391,7 +413,7 @@ std::optional<ActionPath> HandInteraction::FindPose(XrAction action, XrPath suba
   const std::lock_guard lock(mutex_);
   const auto followed = followed_.find(action);
   const bool isFree = subactionPath == XR_NULL_PATH && followed != followed_.end();
-  for (const ActionPath& binding : OwnBindings(action, subactionPath))
+  for (const ActionPath& binding : OwnBindings(active_, action, subactionPath))
     if (!isFree || binding.topLevel == followed->second) return binding;
   return {};
 }
