@@ -87,6 +87,7 @@ void TrackingRunner::start() {
 
 void TrackingRunner::leave() {
   reports_->close();
+  state_->recording.end();
   state_->stop.give();
   state_->messages.close();
 }
@@ -212,11 +213,10 @@ void TrackingRunner::startRecording(const RecordingSettings& settings, bool paus
   pushMessage(std::make_shared<ControlMessage<Message::RecordingStarted>>());
 }
 
-std::vector<RecordingResult> TrackingRunner::stopRecording() { return state_->recording.stop(); }
-
 bool TrackingRunner::isRecording() const { return state_->recording.isRunning(); }
 
-void TrackingRunner::enableMultiModel(const std::vector<MultiModelEntry>& entries) {
+std::shared_ptr<const tracking_runner::Message> TrackingRunner::loadMultiModel(
+    const std::vector<MultiModelEntry>& entries) {
   std::vector<std::unique_ptr<IEvaluator>> evaluators;
   try {
     if (entries.empty()) throw std::invalid_argument("No models");
@@ -225,7 +225,7 @@ void TrackingRunner::enableMultiModel(const std::vector<MultiModelEntry>& entrie
   } catch (const std::exception& error) {
     throw std::runtime_error("Couldn't enable multi-model: " + std::string(error.what()));
   }
-  pushMessage(std::make_shared<tracking_runner::EnableMultiModelModeMessage>(std::move(evaluators), entries));
+  return std::make_shared<tracking_runner::EnableMultiModelModeMessage>(std::move(evaluators), entries);
 }
 
 void TrackingRunner::disableMultiModel() {

@@ -19,7 +19,7 @@
 #include "TrackingRunner/Messages.h"
 #include "TrackingRunner/Source.h"
 #include "config/Config.h"
-#include "recording/Recorder.h"
+#include "recording/RecordingSettings.h"
 
 namespace vesk {
 
@@ -171,13 +171,13 @@ class TrackingRunner {
   /// The device's calibration as it is now.
   std::shared_ptr<const Calibration> getCalibration() const;
 
-  /// These three wait for the disk. They throw when a recording runs already, or none.
+  /// Waits for the disk. Throws when a recording runs already. `Recordings` stops it.
   void startRecording(const RecordingSettings& settings, bool pause_tracking);
-  std::vector<RecordingResult> stopRecording();
   bool isRecording() const;
 
-  /// Loads the models, which takes a while. Throws when one can't run on this device.
-  void enableMultiModel(const std::vector<MultiModelEntry>& entries);
+  /// The message that makes the models run side by side. Loads them, which takes a while. Throws when one
+  /// can't run on this device.
+  std::shared_ptr<const tracking_runner::Message> loadMultiModel(const std::vector<MultiModelEntry>& entries);
   void disableMultiModel();
 
  private:

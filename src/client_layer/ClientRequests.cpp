@@ -96,8 +96,10 @@ void ClientLayer::update_client_policy(ClientId client_id, uint32_t set, uint32_
     if (device_id && *device_id != subscribed) continue;
     const auto mode = status.requested_tracking_mode(subscribed, set, clear);
     if (!mode) continue;
-    if (devices_.at(subscribed).info.camera) {
-      VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
+    const DeviceInfo& device = devices_.at(subscribed).info;
+    if (device.camera) {
+      if (*mode != device.tracking_mode)
+        VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
       send_policy_flags(client_id, status, subscribed);
       continue;
     }

@@ -50,8 +50,7 @@ Value UpdateSettingsFile(const std::filesystem::path& path, const std::function<
     platform::ReplaceFile(path, WriteJson(settings, kLosslessJson));
     return settings;
   } catch (const std::exception& error) {
-    throw std::runtime_error(
-        std::string("The change holds until the service ends, for it could not be saved: ") + error.what());
+    throw std::runtime_error(std::string("The change holds, but it could not be saved: ") + error.what());
   }
 }
 

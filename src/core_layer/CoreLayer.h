@@ -21,6 +21,7 @@
 #include "events/EventQueue.h"
 #include "events/ServiceStatusObserver.h"
 #include "platform/Thread.h"
+#include "recording/Recordings.h"
 
 namespace vesk {
 
@@ -62,6 +63,8 @@ class CoreLayer final : public ICoreLayer,
   bool HasDevice(uint32_t device_id) const;
   /// The first one, if any.
   std::optional<uint32_t> GetDefaultDeviceId() const;
+  /// Takes a camera out of service and restarts it. False for any other device.
+  bool RebootDevice(uint32_t device_id);
   /// Empty without a calibration, and for an unknown device.
   std::shared_ptr<const Calibration> GetCalibration(uint32_t device_id) const;
 
@@ -100,7 +103,9 @@ class CoreLayer final : public ICoreLayer,
   // Recordings of the camera. These wait for the disk.
   bool IsRecording(uint32_t device_id) const;
   void StartRecording(uint32_t device_id, const RecordingSettings& settings, bool pause_tracking);
-  std::vector<RecordingResult> StopRecording(uint32_t device_id);
+  /// Also of a camera that has gone. `file_name` must be the one that the recording was started with, if
+  /// given.
+  RecordingOutcome StopRecording(uint32_t device_id, const std::optional<std::string>& file_name = {});
 
   /// Runs at least two models side by side on one device; clients see each as a device of its own, and
   /// everything here takes their ids for that of the camera. Ends when the device leaves. Loads the models,
@@ -133,7 +138,8 @@ class CoreLayer final : public ICoreLayer,
   Runners createRunners(const Devices& devices);
   /// False when one can't run and was removed again.
   bool startRunners(const Runners& runners);
-  void publishDevices(const Devices& devices);
+  /// Any thread may; the latest list tells the latest state.
+  void publishDevices();
   DeviceInfo describe(uint32_t device_id, const TrackingRunner& runner) const;
 
   /// Empty for an unknown device.

@@ -56,6 +56,10 @@ std::optional<uint32_t> CoreLayer::GetDefaultDeviceId() const {
   return known_devices_->ids.front();
 }
 
+bool CoreLayer::RebootDevice(uint32_t device_id) {
+  return device_layer_.RebootDevice(ResolveDeviceId(device_id));
+}
+
 std::shared_ptr<const Calibration> CoreLayer::GetCalibration(uint32_t device_id) const {
   return ask<std::shared_ptr<const Calibration>>(findRunner(device_id), &TrackingRunner::getCalibration);
 }
@@ -199,8 +203,10 @@ void CoreLayer::StartRecording(uint32_t device_id, const RecordingSettings& sett
   found(findRunner(device_id), device_id)->startRecording(settings, pause_tracking);
 }
 
-std::vector<RecordingResult> CoreLayer::StopRecording(uint32_t device_id) {
-  return found(findRunner(device_id), device_id)->stopRecording();
+RecordingOutcome CoreLayer::StopRecording(uint32_t device_id, const std::optional<std::string>& file_name) {
+  const uint32_t camera = ResolveDeviceId(device_id);
+  if (!Recordings::Get().contains(camera)) found(findRunner(camera), device_id);
+  return Recordings::Get().stop(camera, file_name);
 }
 
 // ---- Several models side by side ----
@@ -221,14 +227,16 @@ void CoreLayer::EnableMultiModel(uint32_t device_id, const std::vector<ModelCand
   for (const ModelCandidate& model : models)
     entries.push_back(
         {device_layer_.NextDeviceId(), device_id, model.model_name, model.bone_length_correction});
-  runner->enableMultiModel(entries);
-
-  // The device may have left while the models were loaded.
-  const std::lock_guard lock(mutex_);
-  const auto present = runners_.find(device_id);
-  if (present == runners_.end() || present->second != runner) throwNoSuchDevice(device_id);
-  multi_model_entries_ = std::move(entries);
-  devices_changed_ = true;
+  auto switch_over = runner->loadMultiModel(entries);
+  {
+    // The device may have left while the models were loaded.
+    const std::lock_guard lock(mutex_);
+    const auto present = runners_.find(device_id);
+    if (present == runners_.end() || present->second != runner) throwNoSuchDevice(device_id);
+    multi_model_entries_ = std::move(entries);
+  }
+  publishDevices();  // before they report anything
+  runner->pushMessage(std::move(switch_over));
 }
 
 void CoreLayer::DisableMultiModel() {
@@ -239,8 +247,7 @@ void CoreLayer::DisableMultiModel() {
   runner->disableMultiModel();
 
   const std::lock_guard lock(mutex_);
-  multi_model_entries_.clear();
-  devices_changed_ = true;
+  multi_model_entries_.clear();  // published once the runner has followed
 }
 
 }  // namespace vesk

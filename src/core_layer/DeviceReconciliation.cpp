@@ -53,10 +53,10 @@ void CoreLayer::updateRunners() try {
     const std::lock_guard lock(mutex_);
     if (known_devices_) devices = known_devices_->devices;
   }
-  if (removeRunners(devices)) publishDevices(devices);
+  if (removeRunners(devices)) publishDevices();
   const Runners created = createRunners(devices);
-  publishDevices(devices);
-  if (!startRunners(created)) publishDevices(devices);
+  publishDevices();
+  if (!startRunners(created)) publishDevices();
 } catch (const std::exception& error) {
   VESK_LOG_ERROR(console, "DeviceUpdated() Failure: {}", error.what());
 }
@@ -134,16 +134,18 @@ bool CoreLayer::startRunners(const Runners& runners) {
   return all_started;
 }
 
-void CoreLayer::publishDevices(const Devices& devices) {
+void CoreLayer::publishDevices() {
+  const std::lock_guard order(status_order_);
+  Devices devices;
   Runners runners;
   std::vector<MultiModelEntry> entries;
   {
     const std::lock_guard lock(mutex_);
+    if (known_devices_) devices = known_devices_->devices;
     runners = runners_;
     entries = multi_model_entries_;
   }
 
-  const std::lock_guard lock(status_order_);
   std::vector<DeviceInfo> list;
   for (const auto& [id, runner] : runners) {
     const auto device = devices.find(id);

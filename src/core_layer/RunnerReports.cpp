@@ -73,9 +73,8 @@ void CoreLayer::onVideoStreamResumed(uint32_t device_id) {
 }
 
 void CoreLayer::onBrokenDeviceDetected(uint32_t device_id) {
-  const uint32_t camera = ResolveDeviceId(device_id);
-  if (!device_layer_.RebootDevice(camera))
-    VESK_LOG_ERROR(console, "RebootDevice request is not supported for device id: {}", camera);
+  if (!RebootDevice(device_id))
+    VESK_LOG_ERROR(console, "RebootDevice request is not supported for device id: {}", device_id);
 }
 
 void CoreLayer::onDevicesChanged() { devices_changed_ = true; }

@@ -13,9 +13,9 @@
 namespace vesk {
 namespace {
 
-void rebootDevice(IDeviceLayer& devices, JsonMessage& answer) {
+void rebootDevice(CoreLayer& core, JsonMessage& answer) {
   const int32_t device_id = DeviceIdOf(answer);
-  if (!devices.RebootDevice(device_id)) return answer.setError("Device does not support rebooting");
+  if (!core.RebootDevice(device_id)) return answer.setError("Device does not support rebooting");
   answer.setPayload(Value::Hash{{"device_id", device_id}});
 }
 
@@ -137,14 +137,17 @@ void removeFakeDevice(const std::shared_ptr<fake::DeviceManager>& devices, const
   ensureAvailable(devices);
   const auto device_id = request.getPayload().getOptionalUnsigned("device_id");
   if (!device_id) throw fake::DeviceException("Missing device_id");
+  const auto video = request.getPayload().getOptional<std::string>("video");
+  if (video && devices->plays_other(*device_id, *video))
+    throw fake::DeviceException(fmt::format("Device {} doesn't play {}", *device_id, *video));
   devices->remove_device(*device_id);
   VESK_LOG_INFO(console, "Fake device was removed");
 }
 
 }  // namespace
 
-DeviceMessageHandler::DeviceMessageHandler(IDeviceLayer& devices)
-    : RequestHandler("Device handler", devices, {{"RebootDevice", rebootDevice}}) {}
+DeviceMessageHandler::DeviceMessageHandler(CoreLayer& core)
+    : RequestHandler("Device handler", core, {{"RebootDevice", rebootDevice}}) {}
 
 FakeDeviceMessageHandler::FakeDeviceMessageHandler(std::shared_ptr<fake::DeviceManager> devices)
     : RequestHandler(

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "Capture/fake/DeviceManager.h"
-#include "DeviceLayer/IDeviceLayer.h"
+#include "core_layer/CoreLayer.h"
 #include "handlers/RequestHandler.h"
 
 namespace vesk {
@@ -11,7 +11,7 @@ namespace vesk {
 /// Restarts cameras.
 class DeviceMessageHandler final : public RequestHandler {
  public:
-  explicit DeviceMessageHandler(IDeviceLayer& devices);
+  explicit DeviceMessageHandler(CoreLayer& core);
 };
 
 /// Adds and removes cameras that play a recording.

@@ -109,7 +109,6 @@ void tile(Node& node) {
     throw std::runtime_error("its numbers do not fit the input");
   Shape result;
   for (size_t i = 0; i < shape.size(); ++i) result.push_back(dimension(int64_t{shape[i]} * times[i]));
-  elementCount(result);
 
   const std::vector<ptrdiff_t> from = distances(shape), to = distances(result);
   View view;

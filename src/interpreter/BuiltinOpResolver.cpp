@@ -7,25 +7,20 @@ namespace tflite::ops::builtin {
 namespace {
 
 /// Which function serves which operator.
-Family others() {
+Family conversions() {
   return {
-      {file::Operator::AVERAGE_POOL_2D, prepareAveragePool2D},
       {file::Operator::CAST, prepareCast, Quantized::Itself},
-      {file::Operator::CONV_2D, prepareConv2D, Quantized::Itself},
-      {file::Operator::DEPTHWISE_CONV_2D, prepareDepthwiseConv2D, Quantized::Itself},
       {file::Operator::DEQUANTIZE, prepareDequantize, Quantized::Itself},
-      {file::Operator::FULLY_CONNECTED, prepareFullyConnected, Quantized::Itself},
-      {file::Operator::MAX_POOL_2D, prepareMaxPool2D},
       {file::Operator::QUANTIZE, prepareQuantize, Quantized::Itself},
-      {file::Operator::RESIZE_BILINEAR, prepareResizeBilinear},
   };
 }
 
 }  // namespace
 
 BuiltinOpResolver::BuiltinOpResolver() {
-  for (const Family& family : {others(), arrangement(), combining(), constants(), elementwise(), gathering(),
-                               padding(), reductions(), spectra(), suppression()})
+  for (const Family& family : {arrangement(), combining(), constants(), conversions(), elementwise(),
+                               gathering(), padding(), pooling(), products(), reductions(), resizing(),
+                               spectra(), suppression(), transposedProducts(), volumes()})
     for (const Entry& entry : family)
       operators_[static_cast<int>(entry.code)] = [entry](Node& node) {
         prepareQuantized(node, entry.quantized, entry.prepare);

@@ -3,6 +3,7 @@
 namespace tflite {
 
 std::vector<ptrdiff_t> distances(const Shape& shape) {
+  if (elementCount(shape) == 0) return std::vector<ptrdiff_t>(shape.size());
   std::vector<ptrdiff_t> distances(shape.size(), 1);
   for (size_t i = shape.size(); i-- > 1;) distances[i - 1] = distances[i] * shape[i];
   return distances;

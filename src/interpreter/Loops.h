@@ -23,7 +23,7 @@ struct Loop {
 template <size_t Tensors>
 using Loops = std::vector<Loop<Tensors>>;
 
-/// How far apart neighbours lie along each dim.
+/// How far apart neighbours lie along each dim. Throws for shapes that are too large, as `elementCount` does.
 std::vector<ptrdiff_t> distances(const Shape& shape);
 
 /// The same for a tensor that is repeated to fill `result`: 0 along the dims where it has one element.

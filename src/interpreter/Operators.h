@@ -24,21 +24,14 @@ Family constants();
 Family elementwise();
 Family gathering();
 Family padding();
+Family pooling();
+Family products();
 Family reductions();
+Family resizing();
 Family spectra();
 Family suppression();
-
-// Products.cpp
-void prepareConv2D(Node& node);
-void prepareDepthwiseConv2D(Node& node);
-void prepareFullyConnected(Node& node);
-
-// Pooling.cpp
-void prepareAveragePool2D(Node& node);
-void prepareMaxPool2D(Node& node);
-
-// Resizing.cpp
-void prepareResizeBilinear(Node& node);
+Family transposedProducts();
+Family volumes();
 
 // Conversions.cpp
 void prepareCast(Node& node);

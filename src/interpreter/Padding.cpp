@@ -24,7 +24,6 @@ std::vector<int> paddingOf(const Node& node, size_t operand, size_t dimensions) 
 Shape padded(Shape shape, const std::vector<int>& padding) {
   for (size_t i = 0; i < shape.size(); ++i)
     shape[i] = dimension(int64_t{shape[i]} + padding[2 * i] + padding[2 * i + 1]);
-  elementCount(shape);
   return shape;
 }
 
@@ -122,7 +121,7 @@ void mirrorPad(Node& node) {
   const Shape& shape = node.input(0).shape;
   const std::vector<int> padding = paddingOf(node, 1, shape.size());
   const bool repeatsBorder = node.options<file::MirrorPadOptions>().mode == file::MirrorPadMode::Symmetric;
-  elementCount(padded(shape, padding));
+  padded(shape, padding);
   int from = node.inputIndex(0);
   for (size_t i = 0; i < shape.size(); ++i) {
     const int size = shape[i], before = padding[2 * i], after = padding[2 * i + 1];

@@ -61,8 +61,26 @@ bool isSupported(const QuantizedConvolution& quantized) {
 
 }  // namespace
 
+Requantization requantizationOf(const QuantizedConvolution& quantized) {
+  const Quantization& output = *quantized.output.quantization;
+  const auto [low, high] = limitsOf(quantized.convolution.limits, quantized.output);
+  std::vector<float> factors = quantized.factors.quantization->scales;
+  for (float& factor : factors) factor = quantized.input.quantization->scales[0] * factor / output.scales[0];
+  factors.resize(quantized.convolution.result[3], factors[0]);
+  return {factors, output.zeroPoints[0], low, high};
+}
+
 Bind bindQuantizedConvolution(const QuantizedConvolution& quantized) {
   if (!isSupported(quantized)) return nullptr;
+  Bind bind;
+  if (__builtin_cpu_supports("avx512vnni") && __builtin_cpu_supports("avx512vl"))
+    bind = bindDenseIntegers(quantized, Instructions::Avx512Vnni);
+  else if (__builtin_cpu_supports("avx2") && !__builtin_cpu_supports("avx512f"))
+    bind = bindDenseIntegers(quantized, Instructions::Avx2);
+  return bind ? bind : bindXnnIntegers(quantized);
+}
+
+Bind bindXnnIntegers(const QuantizedConvolution& quantized) {
   const auto& [convolution, input, factors, output] = quantized;
   const auto& [image, result, sweep, groups, limits, weights, bias, depthwise] = convolution;
   const auto [top, right, bottom, left] = sweep.border(image);

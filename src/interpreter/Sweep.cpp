@@ -15,8 +15,14 @@ uint32_t missing(int64_t size, int64_t window, int64_t stride, int64_t dilation)
 
 }  // namespace
 
+void checkPointers(const Shape& result, const Size& window) {
+  constexpr double kMostPointers = 1 << 27;
+  if (static_cast<double>(result[1]) * result[2] * window.height * window.width > kMostPointers)
+    throw std::runtime_error("its window is too large");
+}
+
 Border Sweep::border(const Shape& image) const {
-  if (padding == file::Padding::Valid) return {};
+  if (padding != file::Padding::Same) return {};
   const uint32_t rows = missing(image[1], window.height, stride.height, dilation.height);
   const uint32_t columns = missing(image[2], window.width, stride.width, dilation.width);
   return {rows / 2, columns - columns / 2, rows - rows / 2, columns / 2};
@@ -25,11 +31,9 @@ Border Sweep::border(const Shape& image) const {
 Shape Sweep::over(const Shape& image, int channels) const {
   const int rows = positions(image[1], window.height, stride.height, dilation.height);
   const int columns = positions(image[2], window.width, stride.width, dilation.width);
-  // XNNPACK keeps a pointer for each pixel of each window.
-  constexpr double kMostPointers = 1 << 27;
-  if (static_cast<double>(rows) * columns * window.height * window.width > kMostPointers)
-    throw std::runtime_error("its window is too large");
-  return {image[0], rows, columns, channels};
+  const Shape result{image[0], rows, columns, channels};
+  checkPointers(result, window);
+  return result;
 }
 
 int Sweep::positions(int64_t size, int64_t window, int64_t stride, int64_t dilation) const {

@@ -19,6 +19,9 @@ struct Border {
   uint32_t left;
 };
 
+/// XNNPACK keeps a pointer for each pixel of each window. Throws when these are too many.
+void checkPointers(const Shape& result, const Size& window);
+
 /// How a window moves over an image.
 struct Sweep {
   Size window;

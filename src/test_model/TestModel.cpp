@@ -50,6 +50,15 @@ class Builder {
     return inputs_.back();
   }
 
+  /// The images of all cameras, from 0 to 255.
+  int images(const Shape& shape, bool areBytes) {
+    const int image = input("input_image", "stereo_nhwc_var", shape, areBytes ? Type::UInt8 : Type::Float32,
+                            {1, -1, -1, shape[3]});
+    if (!areBytes) return image;
+    network_.quantize(image, {1}, {0});
+    return node(Operator::DEQUANTIZE, {image}, shape);
+  }
+
   /// Makes the result of a node an output.
   void output(const std::string& name, const std::string& format, int tensor) {
     network_.rename(tensor, name);
@@ -183,8 +192,7 @@ int restingHands(Builder& model, int calibration, const TestModelOptions& option
 TestModel writeTestModel(const TestModelOptions& options) {
   const int images = options.imageCount;
   Builder model;
-  const int image =
-      model.input("input_image", "stereo_nhwc_var", {1, 64, 64, images}, Type::Float32, {1, -1, -1, images});
+  const int image = model.images({1, 64, 64, images}, options.takesBytes);
   const int calibration = model.input("calibration", "any", {1, options.calibrationSize});
   const int threshold = model.input("init_threshold", "classifier_threshold", {1});
   model.input("kill_threshold", "classifier_threshold", {1});

@@ -16,6 +16,7 @@ struct TestModelOptions {
   int imageCount = 2;        ///< Images of one run: 2, or 6 with frame subtraction. The camera is number % 2.
   int calibrationSize = 71;  ///< Floats that the camera's calibration has at most; 13 or more.
   bool patchesAndGestures = false;
+  bool takesBytes = false;  ///< Images as 8-bit numbers instead of floats.
 };
 
 /// One model stage of the engine "tflite": the network and its metadata file.

@@ -49,12 +49,13 @@ TEST(Evaluator, FindsHandsInPicturesOfEverySize) {
   options.leftJoints = joints(true);
   options.rightJoints = joints(false);
   options.patchesAndGestures = true;
-  const TestModel network = writeTestModel(options);
   std::vector<float> numbers(71);
   numbers[12] = 42;
 
   for (const cv::Size size : {cv::Size(384, 384), cv::Size(640, 240)}) {
     SCOPED_TRACE(size.width);
+    options.takesBytes = !options.takesBytes;
+    const TestModel network = writeTestModel(options);
     const auto model = modelOf({network}, "\"image_resolution\": [" + std::to_string(size.width) + "," +
                                               std::to_string(size.height) + "]");
     const auto evaluator = Evaluator::create(calibrationOf(numbers), model, {}, false);

@@ -76,14 +76,14 @@ TEST_F(TrackingRunnerTest, RunsSeveralModelsSideBySide) {
   start();
   const std::vector<MultiModelEntry> entries{{21, 7, "own", {}}, {22, 7, "own", {}}};
   resources->own_models = {modelNamed("subtracts", 1, true), modelNamed("larger", 1, false, 16)};
-  EXPECT_EQ(errorOf([&] { runner->enableMultiModel(entries); }),
+  EXPECT_EQ(errorOf([&] { runner->loadMultiModel(entries); }),
             "Couldn't enable multi-model: Model own incompatible");
   resources->own_models.clear();
-  EXPECT_EQ(errorOf([&] { runner->enableMultiModel(entries); }),
+  EXPECT_EQ(errorOf([&] { runner->loadMultiModel(entries); }),
             "Couldn't enable multi-model: Model own does not exist");
 
   resources->own_models = {modelNamed("subtracts", 1, true), modelNamed("fits")};
-  runner->enableMultiModel(entries);
+  runner->pushMessage(runner->loadMultiModel(entries));
   EXPECT_TRUE(diary.has("devices changed"));
   push<ControlMessage<Message::StartTracking>>();
   for (const char* line : {"21 tracking", "22 tracking", "21 hands", "22 hands", "21 image", "22 image"})

@@ -173,7 +173,9 @@ TEST_F(ClientLayerTest, TracksForWhoeverSubscribes) {
               ElementsAre("configure 1: markers=false", "only recorded 1", "configure 3: markers=false"));
 
   ask<PauseUpdate>(1, true);
+  EXPECT_TRUE(layer->is_paused());
   ask<PauseUpdate>(1, false);
+  EXPECT_FALSE(layer->is_paused());
   EXPECT_THAT(core.takeRequests(), ElementsAre("stop 1", "stop 3", "only recorded 1", "start 3"));
   ask<ClientDisconnected>(1);
   EXPECT_THAT(core.takeRequests(), ElementsAre("stop 1", "stop 3"));
@@ -616,6 +618,18 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
             "S2:{camera_orientation:fixed-normal,fps:90.000000,grey_level:0,left_mask_fraction:0.000000,"
             "lower_mask_fraction:0.000000,right_mask_fraction:0.000000,upper_mask_fraction:0.000000}},"
             "frame_subtraction:true,isp_enabled:false,low_power:{a/b:1},paused:false,scale_factor:1.250000}");
+}
+
+/// The next start gives its serial number to another one.
+TEST_F(ClientLayerTest, ForgetsWhatWasSetForAPlayback) {
+  start("{}");
+  DeviceInfo playback = device(1);
+  playback.serial_number = "FAKE-DEVICE-SERIAL-NUMBER-1";
+  report<CoreDeviceList>(std::vector{playback});
+  layer->set_camera_orientation(1, CameraOrientation::FixedInverted);
+  EXPECT_THAT(core.takeRequests(), Contains("configure 1: fixed-inverted"));
+  layer.reset();
+  EXPECT_FALSE(readSettings()["cameras"].contains(playback.serial_number));
 }
 
 /// They read it from there.

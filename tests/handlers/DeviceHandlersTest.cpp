@@ -9,9 +9,9 @@
 namespace vesk::test {
 namespace {
 
-TEST(DeviceHandler, RestartsCameras) {
-  TestDeviceLayer devices;
-  DeviceMessageHandler handler(devices);
+TEST_F(CoreLayerTest, RestartsCameras) {
+  start({});
+  DeviceMessageHandler handler(*core);
   expectAnswers(handler, {{R"({"type":"RebootDevice","payload":{}})",
                            R"({"error":"Device does not support rebooting","payload":{},"status":1,)"
                            R"("type":"RebootDevice"})"},
@@ -57,6 +57,10 @@ TEST_F(PlaybackHandlerTest, AddsAndRemovesDevices) {
                  {R"({"type":"AddFakeDevice","payload":{"video":"a.bin2","default_tracking_mode":"up"}})",
                   "!Unable to construct tracking mode from: up"},
                  {R"({"type":"RemoveFakeDevice","payload":{}})", "!Missing device_id"},
+                 {R"({"type":"RemoveFakeDevice","payload":{"device_id":"1","video":"a.bin2"}})",
+                  "!Device 1 doesn't play a.bin2"},
+                 {R"({"type":"RemoveFakeDevice","payload":{"device_id":"9","video":"a.bin"}})",
+                  R"({"payload":{"device_id":"9","video":"a.bin"},"status":0,"type":"RemoveFakeDevice"})"},
                  {R"({"type":"RemoveFakeDevice","payload":{"device_id":"1"}})",
                   R"({"payload":{"device_id":"1"},"status":0,"type":"RemoveFakeDevice"})"}});
   EXPECT_EQ(devices->get_device_ids(), (std::vector<uint32_t>{2}));

@@ -54,6 +54,22 @@ class SettingsHandlersTest : public testing::Test {
   SettingsHandler settings{clients};
 };
 
+TEST_F(SettingsHandlersTest, TellsWhenAChangeCanNotBeSaved) {
+  Config unwritable(folder / "missing" / "settings.json");
+  ClientLayer layer(core, unwritable);
+  SettingsHandler handler(layer);
+  for (const auto& [name, value] : {std::pair("AllowImages", "false"),
+                                    {"Pause", "true"},
+                                    {"HandScaleFactor", R"({"scale_factor":2.000000})"},
+                                    {"FrameSubtraction", R"({"frame_subtraction":true})"}}) {
+    JsonMessage change(std::string("Set") + name);
+    change.setPayload(Value::parse(value));
+    EXPECT_THAT(test::errorOf([&] { handler.HandleMessage(change); }), HasSubstr("could not be saved"))
+        << name;
+    expect(handler, {{(std::string("Get") + name).c_str(), "", value}});
+  }
+}
+
 TEST_F(SettingsHandlersTest, AnswersSettings) {
   expect(
       settings,

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <memory>
 #include <random>
 #include <utility>
 #include <vector>
@@ -96,6 +97,55 @@ TEST_F(Avx2Convolution, AgreesWithXnnpackChannelByChannel) {
     float largest = 0;
     for (const float value : expected) largest = std::max(largest, std::abs(value));
     for (size_t k = 0; k < ours.size(); ++k) ASSERT_NEAR(ours[k], expected[k], 1e-6f * largest) << i;
+  }
+}
+
+/// One of 8-bit numbers. What it is made of lives as long.
+struct RandomIntegers {
+  RandomIntegers(RandomConvolutions& random, bool isSigned) {
+    const auto& [image, result, sweep, groups, limits, floats, bias, depthwise] = random.next(false);
+    const TfLiteType type = isSigned ? kTfLiteInt8 : kTfLiteUInt8;
+    const auto quantization = [&](float scale) {
+      return std::make_shared<const Quantization>(Quantization{{scale}, {isSigned ? 0 : 117}});
+    };
+    input = {type, {}, true, nullptr, quantization(0.03f)};
+    factors = {type, {}, true, nullptr, quantization(0.01f)};
+    output = {type, {}, true, nullptr, quantization(0.1f)};
+    for (int i = 0; i < sweep.window.height * sweep.window.width * image[3] * result[3]; ++i)
+      weights.push_back(static_cast<uint8_t>(floats[i] * 127));
+    for (int i = 0; i < result[3]; ++i) biases.push_back(i * 1000 - 20000);
+    Sweep dense = sweep;
+    dense.dilation.width = 1;
+    convolution = {image, dense.over(image, result[3]), dense, groups, limits, weights.data(), biases.data(),
+                   false};
+  }
+  QuantizedConvolution get() const { return {convolution, input, factors, output}; }
+
+  Value input, factors, output;
+  std::vector<uint8_t> weights;
+  std::vector<int32_t> biases;
+  ConvolutionOf<void, int32_t> convolution;
+};
+
+TEST(DenseIntegers, GivesTheBitsOfXnnpack) {
+  initializeXnnpack();
+  std::vector<Instructions> all;
+  if (__builtin_cpu_supports("avx2")) all.push_back(Instructions::Avx2);
+  if (__builtin_cpu_supports("avx512vnni")) all.push_back(Instructions::Avx512Vnni);
+  if (all.empty()) GTEST_SKIP() << "no AVX2";
+  RandomConvolutions random;
+  for (int i = 0; i < 300; ++i) {
+    const RandomIntegers numbers(random, i % 2 == 0);
+    std::vector<uint8_t> image(elementCount(numbers.convolution.image) + 16);  // XNNPACK reads past the end
+    for (size_t k = 0; k < image.size(); ++k) image[k] = static_cast<uint8_t>(k * k + i);
+    const auto run = [&](const Bind& bind) {
+      std::vector<uint8_t> result(elementCount(numbers.convolution.result));
+      bind({{image.data()}, {result.data()}})();
+      return result;
+    };
+    const std::vector<uint8_t> expected = run(bindXnnIntegers(numbers.get()));
+    for (const Instructions instructions : all)
+      ASSERT_EQ(run(bindDenseIntegers(numbers.get(), instructions)), expected) << i;
   }
 }
 

@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <sstream>
 #include <thread>
 
 #include "log/Background.h"
@@ -169,10 +170,15 @@ TEST_F(LogTest, LetsNobodyWaitInTheBackground) {
   EXPECT_TRUE(finish_writing());
   read();
 
-  int written = 0;
-  for (size_t at = text.find("] line "); at != std::string::npos; at = text.find("] line ", at + 1))
-    ++written;
-  EXPECT_THAT(text, HasSubstr(fmt::format("[warning] {} lines are missing here", kLines - written)));
+  int written = 0, missing = 0;
+  std::istringstream lines(text);
+  for (std::string line; std::getline(lines, line);) {
+    if (line.find("] line ") != std::string::npos) ++written;
+    if (line.find("lines are missing here") != std::string::npos)
+      missing += std::stoi(line.substr(line.rfind("] ") + 2));
+  }
+  EXPECT_GT(missing, 0);
+  EXPECT_EQ(written + missing, kLines);
   EXPECT_THAT(text, HasSubstr("the last one"));
 }
 

@@ -12,6 +12,7 @@ using file::Operator;
 using file::Type;
 
 const std::vector<Numbers> kAll = {Numbers::Floats, Numbers::Int8, Numbers::UInt8};
+const std::vector<Numbers> kProduct = {Numbers::Floats, Numbers::Int8, Numbers::UInt8, Numbers::Int8Weights};
 const std::vector<Numbers> kPlain = {Numbers::Floats, Numbers::Int32, Numbers::Int64};
 const std::vector<Numbers> kEvery = {Numbers::Floats, Numbers::Int8, Numbers::UInt8, Numbers::Int32,
                                      Numbers::Int64};
@@ -224,6 +225,71 @@ void fullyConnectedByInput(OneNode& node) {
             file::FullyConnectedOptionsT());
 }
 
+void batchMatMul(OneNode& node) {
+  file::BatchMatMulOptionsT options;
+  options.adj_x = node.maybe();
+  options.adj_y = node.maybe();
+  const Shape batches = node.shape(node.any(0, 2), 3);
+  const int rows = node.any(1, 9), inputs = node.any(1, 9), columns = node.any(1, 9);
+  Shape first = batches, second = node.partOf(batches);
+  first.insert(first.end(), {options.adj_x ? inputs : rows, options.adj_x ? rows : inputs});
+  second.insert(second.end(), {options.adj_y ? columns : inputs, options.adj_y ? inputs : columns});
+  const int input = node.input(first);
+  node.node(Operator::BATCH_MATMUL, {input, node.inputOrConstant(second)}, options);
+}
+
+/// One side of what a transposed convolution makes of an image.
+int enlarged(int image, int window, int stride, file::Padding padding) {
+  return padding == file::Padding::Same ? image * stride : (image - 1) * stride + window;
+}
+
+void transposeConv(OneNode& node) {
+  const Shape shape = image(node);
+  file::TransposeConvOptionsT options;
+  options.padding = node.maybe() ? file::Padding::Same : file::Padding::Valid;
+  options.stride_h = node.any(1, 3);
+  options.stride_w = node.any(1, 3);
+  const Shape filter{node.any(1, 9), node.any(1, 4), node.any(1, 4), shape[3]};
+  const int result = node.list({shape[0], enlarged(shape[1], filter[1], options.stride_h, options.padding),
+                                enlarged(shape[2], filter[2], options.stride_w, options.padding), filter[0]});
+  const int input = node.input(shape);
+  const int weights = node.weights(filter, 0);
+  std::vector<int> operands{result, weights, input};
+  if (node.maybe()) operands.push_back(node.bias(filter[0]));
+  node.node(Operator::TRANSPOSE_CONV, operands, options);
+}
+
+file::Conv3DOptionsT volumeOptions(OneNode& node) {
+  file::Conv3DOptionsT options;
+  options.padding = node.maybe() ? file::Padding::Same : file::Padding::Valid;
+  options.stride_d = node.any(1, 2);
+  options.stride_h = node.any(1, 2);
+  options.stride_w = node.any(1, 2);
+  return options;
+}
+
+void conv3D(OneNode& node) {
+  auto options = volumeOptions(node);
+  options.activation = activation(node);
+  const Shape shape{node.any(1, 2), node.any(3, 6), node.any(3, 6), node.any(3, 6), node.any(1, 4)};
+  const int outputs = node.any(1, 9);
+  const int input = node.input(shape);
+  const int weights = node.weights({node.any(1, 3), node.any(1, 3), node.any(1, 3), shape[4], outputs}, 4);
+  node.node(Operator::CONV_3D, {input, weights, node.maybe() ? node.bias(outputs) : -1}, options);
+}
+
+void conv3DTranspose(OneNode& node) {
+  const auto options = volumeOptions(node);
+  const Shape shape{node.any(1, 2), node.any(1, 4), node.any(1, 4), node.any(1, 4), node.any(1, 4)};
+  // The reference loses layers where windows begin before the first one.
+  const Shape filter{node.any(1, 2), node.any(1, 3), node.any(1, 3), node.any(1, 9), shape[4]};
+  const int result = node.list({shape[0], enlarged(shape[1], filter[0], options.stride_d, options.padding),
+                                enlarged(shape[2], filter[1], options.stride_h, options.padding),
+                                enlarged(shape[3], filter[2], options.stride_w, options.padding), filter[3]});
+  const int weights = node.weights(filter, 3);
+  node.node(Operator::CONV_3D_TRANSPOSE, {result, weights, node.input(shape)}, options);
+}
+
 template <Operator Code>
 void pool(OneNode& node) {
   auto options = window<file::Pool2DOptionsT>(node);
@@ -322,6 +388,16 @@ void resizeBilinear(OneNode& node) {
   node.keepScale();
   const int input = node.input(image(node));
   node.node(Operator::RESIZE_BILINEAR, {input, node.list({node.any(1, 12), node.any(1, 12)})}, options);
+}
+
+void resizeNearestNeighbor(OneNode& node) {
+  file::ResizeNearestNeighborOptionsT options;
+  options.half_pixel_centers = node.maybe();
+  options.align_corners = !options.half_pixel_centers && node.maybe();
+  node.keepScale();
+  const int input = node.input(image(node));
+  node.node(Operator::RESIZE_NEAREST_NEIGHBOR, {input, node.list({node.any(1, 12), node.any(1, 12)})},
+            options);
 }
 
 void concatenation(OneNode& node) {
@@ -720,6 +796,8 @@ void stridedSlice(OneNode& node) {
     if (node.any(0, 3) == 0) options.begin_mask |= 1 << i;
     if (strides[i] == 1 && node.any(0, 4) == 0) options.shrink_axis_mask |= 1 << i;
   }
+  options.offset = options.begin_mask + options.end_mask + options.shrink_axis_mask == 0;
+  for (size_t i = 0; options.offset && i < shape.size(); ++i) end[i] -= begin[i];
   const int input = node.input(shape);
   const int first = node.list(begin);
   const int last = node.list(end);
@@ -752,6 +830,7 @@ const std::vector<Family>& families() {
        {Numbers::Floats, Numbers::Int8, Numbers::UInt8, Numbers::Int32}},
       {"ATAN2", atan2},
       {"AVERAGE_POOL_2D", pool<Operator::AVERAGE_POOL_2D>, kAll},
+      {"BATCH_MATMUL", batchMatMul, {Numbers::Floats, Numbers::Int8}},
       {"BATCH_TO_SPACE_ND", batchToSpace, kEvery},
       {"BITWISE_XOR", combineBits<Operator::BITWISE_XOR>},
       {"BROADCAST_ARGS", broadcastArgs},
@@ -761,12 +840,14 @@ const std::vector<Family>& families() {
       {"CEIL", computeEach<Operator::CEIL>},
       {"COMPLEX_ABS", takePart<Operator::COMPLEX_ABS>},
       {"CONCATENATION", concatenation, kEvery},
-      {"CONV_2D", conv2D, kAll},
+      {"CONV_2D", conv2D, kProduct},
       {"CONV_2D_BY_INPUT", conv2DByInput},
+      {"CONV_3D", conv3D},
+      {"CONV_3D_TRANSPOSE", conv3DTranspose},
       {"COS", computeEach<Operator::COS>},
       {"CUMSUM", cumsum, kPlain},
       {"DENSIFY", densify},
-      {"DEPTHWISE_CONV_2D", depthwiseConv2D, kAll},
+      {"DEPTHWISE_CONV_2D", depthwiseConv2D, kProduct},
       {"DEPTH_TO_SPACE", moveBlocks<Operator::DEPTH_TO_SPACE, file::DepthToSpaceOptionsT>, kEvery},
       {"DIV", combine<Operator::DIV, file::DivOptionsT>, {Numbers::Floats, Numbers::Int32}},
       {"DYNAMIC_UPDATE_SLICE", updateSlice, {Numbers::Floats, Numbers::Int8, Numbers::Int32, Numbers::Int64}},
@@ -780,7 +861,7 @@ const std::vector<Family>& families() {
       {"FLOOR", computeEach<Operator::FLOOR>},
       {"FLOOR_DIV", combine<Operator::FLOOR_DIV>, {Numbers::Floats, Numbers::Int32}},
       {"FLOOR_MOD", combine<Operator::FLOOR_MOD>, kPlain},
-      {"FULLY_CONNECTED", fullyConnected, kAll},
+      {"FULLY_CONNECTED", fullyConnected, kProduct},
       {"FULLY_CONNECTED_BY_INPUT", fullyConnectedByInput},
       {"GATHER", gather, kEvery},
       {"GATHER_ND", gatherNd, kEvery},
@@ -790,6 +871,7 @@ const std::vector<Family>& families() {
       {"HARD_SWISH", computeEach<Operator::HARD_SWISH>, kAll},
       {"IMAG", takePart<Operator::IMAG>},
       {"L2_NORMALIZATION", normalizeRows, kAll},
+      {"L2_POOL_2D", pool<Operator::L2_POOL_2D>},
       {"LEAKY_RELU", leakyRelu, kAll},
       {"LESS", compare<Operator::LESS>, kEvery},
       {"LESS_EQUAL", compare<Operator::LESS_EQUAL>, kEvery},
@@ -832,6 +914,7 @@ const std::vector<Family>& families() {
       {"RELU_N1_TO_1", computeEach<Operator::RELU_N1_TO_1>, kAll},
       {"RESHAPE", reshape, kEvery},
       {"RESIZE_BILINEAR", resizeBilinear, kAll},
+      {"RESIZE_NEAREST_NEIGHBOR", resizeNearestNeighbor, kAll},
       {"REVERSE_SEQUENCE", reverseSequence, kPlain},
       {"REVERSE_V2", reverse, kPlain},
       {"RIGHT_SHIFT", combineBits<Operator::RIGHT_SHIFT>},
@@ -864,6 +947,7 @@ const std::vector<Family>& families() {
       {"TILE", tile, kEvery},
       {"TOPK_V2", topK, kEvery},
       {"TRANSPOSE", transpose, kEvery},
+      {"TRANSPOSE_CONV", transposeConv, kProduct},
       {"UNPACK", unpack, {Numbers::Floats, Numbers::Int8, Numbers::UInt8, Numbers::Int32}},
       {"UNSORTED_SEGMENT_MAX",
        reduceSegments<Operator::UNSORTED_SEGMENT_MAX>,

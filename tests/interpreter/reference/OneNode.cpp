@@ -13,7 +13,7 @@ namespace {
 
 using file::Type;
 
-constexpr const char* kNames[] = {"float", "int8", "uint8", "int32", "int64"};
+constexpr const char* kNames[] = {"float", "int8", "uint8", "weights", "int32", "int64"};
 
 template <typename Number>
 std::vector<uint8_t> bytesOf(const std::vector<double>& numbers) {
@@ -68,13 +68,17 @@ class Reporter : public ErrorReporter {
   std::string message;
 };
 
+/// Where only weights are 8-bit numbers, the reference rounds inputs to such as well, by up to 1.2 % of ours.
+/// This is what that can change in a sum.
+constexpr double kRoundedInputs = 0.2;
+
 /// The reference takes only these at the border of a network.
 bool isBorderType(Type type) { return type == Type::Float32 || type == Type::Int32 || type == Type::UInt8; }
 
 }  // namespace
 
 Type OneNode::type() const {
-  constexpr Type kTypes[] = {Type::Float32, Type::Int8, Type::UInt8, Type::Int32, Type::Int64};
+  constexpr Type kTypes[] = {Type::Float32, Type::Int8, Type::UInt8, Type::Float32, Type::Int32, Type::Int64};
   return kTypes[static_cast<int>(numbers_)];
 }
 
@@ -165,20 +169,20 @@ int OneNode::weights(const Shape& shape, int channels) {
   if (numbers_ == Numbers::Floats)
     return writer_.addConstant(shape, Type::Float32, bytesOf(Type::Float32, content));
   weightScales_ = {1.0f / 127};
-  if (numbers_ == Numbers::Int8 && scales_() % 2 == 0)
+  if (numbers_ == Numbers::Int8Weights || (numbers_ == Numbers::Int8 && scales_() % 2 == 0))
     for (int i = 1; i < shape[channels]; ++i)
       weightScales_.push_back(static_cast<float>(5 + scales_() % 15) / 1270);
-  const int zero = numbers_ == Numbers::Int8 ? 0 : 128;
+  const Type type = numbers_ == Numbers::UInt8 ? Type::UInt8 : Type::Int8;
+  const int zero = numbers_ == Numbers::UInt8 ? 128 : 0;
   for (double& number : content) number = std::round(number * 127) + zero;
-  const int tensor = writer_.addConstant(shape, type(), bytesOf(type(), content));
+  const int tensor = writer_.addConstant(shape, type, bytesOf(type, content));
   writer_.quantize(tensor, weightScales_, std::vector<int64_t>(weightScales_.size(), zero), channels);
   return tensor;
 }
 
 int OneNode::bias(int count) {
   std::vector<double> content = numbers(count, {-1, 1});
-  if (numbers_ == Numbers::Floats)
-    return writer_.addConstant({count}, Type::Float32, bytesOf(Type::Float32, content));
+  if (!isQuantized()) return writer_.addConstant({count}, Type::Float32, bytesOf(Type::Float32, content));
   std::vector<float> scales;
   for (const float weights : weightScales_) scales.push_back(weights * operandScales_.at(0).scale);
   for (int i = 0; i < count; ++i) content[i] = std::round(content[i] / scales[scales.size() == 1 ? 0 : i]);
@@ -223,7 +227,7 @@ std::vector<int> OneNode::outputs(const std::vector<Type>& types) {
     tensors.push_back(writer_.addTensor("result", shape, types[i] == Type::Float32 ? type() : types[i]));
     results_.emplace_back(tensors.back(), types[i] == Type::Float32 ? type() : types[i]);
     if (types[i] != Type::Float32 || !isQuantized()) {
-      model_.steps.push_back(0);
+      model_.steps.push_back(numbers_ == Numbers::Int8Weights ? kRoundedInputs : 0);
       continue;
     }
     Range range = fixedRange_;
@@ -241,7 +245,7 @@ std::vector<int> OneNode::outputs(const std::vector<Type>& types) {
 void OneNode::finish() {
   for (size_t i = 0; i < results_.size(); ++i) {
     const auto [tensor, type] = results_[i];
-    const bool isQuantized = model_.steps[i] > 0;
+    const bool isQuantized = type == Type::Int8 || (type == Type::UInt8 && model_.steps[i] > 0);
     if (!isQuantized && isBorderType(type) && !copiesResults_) {
       borderOutputs_.push_back(tensor);
     } else {
@@ -318,6 +322,13 @@ Answer readAnswer(const std::string& line) {
   return answer;
 }
 
+double largest(const std::vector<double>& numbers) {
+  double largest = 0;
+  for (const double number : numbers)
+    if (std::isfinite(number)) largest = std::max(largest, std::abs(number));
+  return largest;
+}
+
 std::string compare(const std::vector<Result>& results, const Answer& expected,
                     const std::vector<double>& steps) {
   if (results.size() != expected.size()) return "another number of outputs";
@@ -326,11 +337,8 @@ std::string compare(const std::vector<Result>& results, const Answer& expected,
     const std::vector<double>& theirs = expected[i];
     if (ours.size() != theirs.size())
       return std::to_string(ours.size()) + " numbers, not " + std::to_string(theirs.size());
-    double largest = 0;
-    for (const double number : theirs)
-      if (std::isfinite(number)) largest = std::max(largest, std::abs(number));
     const double tolerance = steps[i] > 0                        ? 1.01 * steps[i]
-                             : results[i].type == kTfLiteFloat32 ? 1e-4 * largest + 1e-30
+                             : results[i].type == kTfLiteFloat32 ? 1e-4 * largest(theirs) + 1e-30
                                                                  : 0;
     for (size_t k = 0; k < ours.size(); ++k) {
       const bool same = ours[k] == theirs[k] || (std::isnan(ours[k]) && std::isnan(theirs[k])) ||

@@ -12,8 +12,9 @@
 /// Random models of one node, to be computed by us and by the reference.
 namespace tflite::reference {
 
-/// How a model holds its numbers: real ones in the first three.
-enum class Numbers { Floats, Int8, UInt8, Int32, Int64 };
+/// How a model holds its numbers: real ones in the first four. The last of these has 8-bit weights, all else
+/// in floats.
+enum class Numbers { Floats, Int8, UInt8, Int8Weights, Int32, Int64 };
 
 /// What came out of a run.
 struct Result {
@@ -25,7 +26,7 @@ struct Result {
 struct Model {
   std::vector<uint8_t> file;
   std::vector<std::vector<uint8_t>> inputs;  ///< The content of each.
-  std::vector<double> steps;                 ///< By how much each output may differ: 0 for unquantized ones.
+  std::vector<double> steps;                 ///< By how much each output may differ: 0 for rounding only.
 };
 
 struct Range {
@@ -130,6 +131,9 @@ const std::vector<Family>& families();
 /// An answer of the reference: the numbers of each output, with a bar between two outputs.
 using Answer = std::vector<std::vector<double>>;
 Answer readAnswer(const std::string& line);
+
+/// The largest magnitude of a number that is finite.
+double largest(const std::vector<double>& numbers);
 
 /// Throws what the interpreter reports.
 std::vector<Result> run(const std::vector<uint8_t>& file, const std::vector<std::vector<uint8_t>>& inputs);

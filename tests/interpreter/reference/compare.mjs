@@ -4,11 +4,12 @@
 //   npm install --prefix /tmp/litert @litertjs/core
 //   ninja -C build reference_models
 //   tests/interpreter/reference/compare.mjs [OPERATOR|all] [COUNT] [FIRST SEED]
+//   tests/interpreter/reference/compare.mjs NETWORK.tflite...
 //
 // LITERT and BUILD name other folders than /tmp/litert and build. With RECORD=1, a few short answers of LiteRT are
 // kept in Recorded.txt, which the tests read; with KEEP=1, the models stay.
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -39,12 +40,13 @@ async function load() {
 const shorten = (number) => String(Number(number.toPrecision(Number.isInteger(number) ? 17 : 7)));
 const arrays = { float32: Float32Array, int32: Int32Array, uint8: Uint8Array };
 
-async function run({ loadAndCompile, Tensor }, file) {
+/// `content(details, i)` gives the bytes of an input.
+async function run({ loadAndCompile, Tensor }, file, content = (_, i) => readFileSync(`${file}.in${i}`)) {
   complaints.length = 0;
   const model = await loadAndCompile(new Uint8Array(readFileSync(`${file}.tflite`)), { accelerator: 'wasm' });
-  const inputs = model.getInputDetails().map(({ dtype, shape }, i) => {
-    const bytes = new Uint8Array(readFileSync(`${file}.in${i}`));
-    return new Tensor(new arrays[dtype](bytes.buffer), [...shape]);
+  const inputs = model.getInputDetails().map((details, i) => {
+    const bytes = new Uint8Array(content(details, i));
+    return new Tensor(new arrays[details.dtype](bytes.buffer), [...details.shape]);
   });
   const outputs = await model.run(inputs);
   const errors = complaints.filter((text) => text.startsWith('ERROR'));
@@ -56,6 +58,31 @@ async function run({ loadAndCompile, Tensor }, file) {
 }
 
 const folder = mkdtempSync(path.join(tmpdir(), 'models-'));
+if (operator.endsWith('.tflite')) {
+  const library = await load();
+  for (const network of process.argv.slice(2)) {
+    const file = path.join(folder, path.basename(network, '.tflite'));
+    copyFileSync(network, `${file}.tflite`);
+    let seed = 1;
+    const next = () => (seed = (seed * 48271) % 2147483647) / 2147483647;
+    const fill = ({ dtype, shape }, i) => {
+      const content = new arrays[dtype]([...shape].reduce((a, b) => a * b, 1));
+      const bytes = Buffer.from(content.map(() => (dtype === 'float32' ? next() : 256 * next())).buffer);
+      writeFileSync(`${file}.in${i}`, bytes);
+      return bytes;
+    };
+    process.stdout.write(`${path.basename(network)}: `);
+    try {
+      writeFileSync(`${file}.out`, await run(library, file, fill));
+      execFileSync(program, ['network', file], { stdio: 'inherit' });
+    } catch (error) {
+      if (!error.status) console.log(`LiteRT refuses it: ${String(error).split('\n')[0]}`);
+      process.exitCode = 1;
+    }
+  }
+  rmSync(folder, { recursive: true });
+  process.exit();
+}
 const call = (command) => {
   try {
     execFileSync(program, [command, folder, operator, first, count], { stdio: 'inherit' });
