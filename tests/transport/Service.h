@@ -93,6 +93,13 @@ struct Service {
     server->start();
   }
 
+  /// The io thread may hold the server for longer than the diary lives.
+  ~Service() {
+    if (!server) return;
+    server->stop();
+    server->removeListener(&diary);
+  }
+
   /// Connects a client and waits for both sides.
   std::shared_ptr<LocalAsioConnection> connect(const std::shared_ptr<AsioContext>& context) {
     auto connection = std::make_shared<LocalAsioConnection>(context);
