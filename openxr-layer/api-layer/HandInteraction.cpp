@@ -148,6 +148,7 @@ void HandInteraction::SyncActions(const std::vector<XrActiveActionSet>& active) 
 std::vector<HandInteraction::Release> HandInteraction::ChooseServers(
     const std::vector<XrActiveActionSet>& active) {
   const std::lock_guard lock(mutex_);
+  ++syncs_;
   activeSets_ = active;
   active_ = actions_.GetBindings(profile_, active);
   const auto device = GetDevice();
@@ -295,6 +296,7 @@ void HandInteraction::StopHaptics(const Release& release) {
 
 void HandInteraction::Reset() {
   const std::lock_guard lock(mutex_);
+  ++syncs_;
   active_.clear();
   for (Hand& hand : hands_) Reset(hand);
 }
@@ -365,11 +367,8 @@ bool HandInteraction::IsRuntimePoseActive(XrAction action, const std::vector<XrP
 
 /// Each hand speaks for itself, and the runtime for all that the layer doesn't serve.
 template <typename State, typename Function>
-XrResult HandInteraction::Combine(Function next, const XrActionStateGetInfo& info, State& state) {
-  const std::lock_guard lock(mutex_);
-  const std::vector<ActionPath> bindings = OwnBindings(active_, info.action, info.subactionPath);
-  if (bindings.empty()) return XR_SUCCESS;
-
+void HandInteraction::Combine(Function next, const XrActionStateGetInfo& info,
+                              const std::vector<ActionPath>& bindings, State& state) {
   auto sum = NewRecord<State>(state.type);
   sum.next = state.next;
   for (const XrPath path : actions_.PathsWithout(UsersOf(bindings), info.action, info.subactionPath)) {
@@ -386,15 +385,45 @@ XrResult HandInteraction::Combine(Function next, const XrActionStateGetInfo& inf
       LAYER_LOG_ERROR("Requested value for XrPath {}", instance_.PathToString(binding.path));
   }
   state = sum;
+}
+
+/// An action also changes when another one serves it than at the last sync: a pinch ends when the hand is
+/// lost, even if a controller answers now.
+template <typename State>
+void HandInteraction::CompareWithLast(const XrActionStateGetInfo& info, State& state) {
+  Answer& last = answers_[{info.action, info.subactionPath}];
+  const auto value = static_cast<float>(state.currentState);
+  if (last.sync == syncs_) {
+    state.changedSinceLastSync = last.hasChanged;
+    state.lastChangeTime = last.lastChange;
+    return;
+  }
+  if (last.sync + 1 == syncs_ && last.isActive && state.isActive) {
+    const bool hasChanged = value != last.value;
+    if (hasChanged && !state.changedSinceLastSync) state.lastChangeTime = EstimateNow();
+    state.changedSinceLastSync = hasChanged;
+  }
+  last = {syncs_, state.isActive, value, state.changedSinceLastSync, state.lastChangeTime};
+}
+
+template <typename State, typename Function>
+XrResult HandInteraction::GetValue(Function next, const XrActionStateGetInfo& info, State& state) {
+  const std::lock_guard lock(mutex_);
+  const bool isBound = std::any_of(active_.begin(), active_.end(),
+                                   [&](const Binding& binding) { return binding.action == info.action; });
+  if (!isBound) return XR_SUCCESS;
+  const std::vector<ActionPath> bindings = OwnBindings(active_, info.action, info.subactionPath);
+  if (!bindings.empty()) Combine(next, info, bindings, state);
+  CompareWithLast(info, state);
   return XR_SUCCESS;
 }
 
 XrResult HandInteraction::GetActionState(const XrActionStateGetInfo& info, XrActionStateBoolean& state) {
-  return Combine(instance_.next.xrGetActionStateBoolean, info, state);
+  return GetValue(instance_.next.xrGetActionStateBoolean, info, state);
 }
 
 XrResult HandInteraction::GetActionState(const XrActionStateGetInfo& info, XrActionStateFloat& state) {
-  return Combine(instance_.next.xrGetActionStateFloat, info, state);
+  return GetValue(instance_.next.xrGetActionStateFloat, info, state);
 }
 
 XrResult HandInteraction::GetActionState(const XrActionStateGetInfo& info, XrActionStatePose& state) {

@@ -84,6 +84,15 @@ class HandInteraction : public TrackingConsumer {
     std::array<Value, 3> values;   ///< by HandValue
   };
 
+  /// What the application was told of an action.
+  struct Answer {
+    uint64_t sync;  ///< which one it belongs to
+    XrBool32 isActive;
+    float value;
+    XrBool32 hasChanged;
+    XrTime lastChange;
+  };
+
   /// A hand that has let go of its controller, and the controller's profile.
   struct Release {
     XrPath hand;
@@ -115,17 +124,24 @@ class HandInteraction : public TrackingConsumer {
   bool IsRuntimePoseActive(XrAction action, const std::vector<XrPath>& own);
 
   template <typename State, typename Function>
-  XrResult Combine(Function next, const XrActionStateGetInfo& info, State& state);
+  XrResult GetValue(Function next, const XrActionStateGetInfo& info, State& state);
+  template <typename State, typename Function>
+  void Combine(Function next, const XrActionStateGetInfo& info, const std::vector<ActionPath>& bindings,
+               State& state);
+  template <typename State>
+  void CompareWithLast(const XrActionStateGetInfo& info, State& state);
 
   const InteractionState& actions_;
   const XrSession session_;
   const XrPath profile_;
   const bool changesToControllers_;
 
-  std::mutex mutex_;                           ///< guards everything below and the base
-  std::array<Hand, 2> hands_;                  ///< left, right
-  std::vector<XrActiveActionSet> activeSets_;  ///< in the last sync
-  std::vector<Binding> active_;                ///< theirs
+  std::mutex mutex_;           ///< guards everything below and the base
+  std::array<Hand, 2> hands_;  ///< left, right
+  uint64_t syncs_ = 0;
+  std::map<std::pair<XrAction, XrPath>, Answer> answers_;  ///< the last ones, by action and subaction path
+  std::vector<XrActiveActionSet> activeSets_;              ///< in the last sync
+  std::vector<Binding> active_;                            ///< theirs
   std::map<XrAction, XrPath>
       followed_;  ///< the hand of a pose that isn't asked for one, or the runtime: null
   std::map<std::pair<XrAction, XrPath>, XrSpace> controllerSpaces_;  ///< by action and hand

@@ -144,7 +144,7 @@ TEST(BroadcastServer, LetsNobodyWaitForTheRequestsOfOthers) {
   Client patient, quick;
   patient.send("wait");
   patient.send("second");
-  while (!handler.isWaiting) std::this_thread::sleep_for(1ms);
+  ASSERT_TRUE(test::waitUntil([&] { return handler.isWaiting.load(); }));
   EXPECT_EQ(quick.ask("first"), "first");
   EXPECT_EQ(quick.ask("again"), "again");
   EXPECT_TRUE(host.IsAnswering());

@@ -368,16 +368,27 @@ TEST(HandInteraction, CombinesAHandAndTheOthersController) {
     EXPECT_TRUE(player.Click(Player::kBoth).currentState);
     EXPECT_FALSE(player.Click(Player::kBoth).changedSinceLastSync) << "something was pressed already";
     player.layer->client().SetHands({0, 0, true, false});
-    EXPECT_TRUE(player.WaitFor([&] { return player.Pull(Player::kBoth).changedSinceLastSync; }));
+    std::this_thread::sleep_for(50ms);
+    player.Sync();
     EXPECT_TRUE(player.Click(Player::kBoth).currentState) << "the controller alone";
     Runtime().controllers[kHands[1]].pressed = false;
-    player.Sync();
-    EXPECT_EQ(player.Pull(Player::kBoth).currentState, 0);
+    EXPECT_TRUE(player.WaitFor([&] { return player.Pull(Player::kBoth).currentState == 0; }));
     EXPECT_TRUE(player.Pull(Player::kBoth).changedSinceLastSync) << "though the hand's hasn't";
 
     player.Tremble(Player::kBoth);
     EXPECT_EQ(Runtime().controllers[kHands[1]].haptics, 1);
   }
+}
+
+TEST(HandInteraction, EndsThePinchOfALostHandBesideAController) {
+  Player player;
+  player.layer->client().SetHands({1, 0, true, false});
+  Player::PutControllerDown(0);
+  ASSERT_TRUE(player.WaitFor([&] { return player.Click().currentState; }));
+  player.layer->client().SetHands({1, 0, false, false});
+  ASSERT_TRUE(player.WaitFor([&] { return !player.Click().currentState; }));
+  EXPECT_TRUE(player.Click().isActive) << "the controller answers now";
+  EXPECT_TRUE(player.Click().changedSinceLastSync);
 }
 
 TEST(HandInteraction, StopsOnlyTheControllerThatIsPutDown) {

@@ -92,12 +92,8 @@ struct Service {
     server->addListener(&diary);
     server->start();
   }
-
-  /// The io thread may hold the server for longer than the diary lives.
   ~Service() {
-    if (!server) return;
-    server->stop();
-    server->removeListener(&diary);
+    if (server) server->stop();  // the io thread may hold it for a moment longer than the diary lives
   }
 
   /// Connects a client and waits for both sides.
