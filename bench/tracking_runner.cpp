@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "TrackingRunner/Fixture.h"
+#include "recording/Recordings.h"
 
 namespace vesk::test {
 namespace {
@@ -31,7 +32,7 @@ void disturb(TrackingRunner& runner, const std::string& model) {
                                                      std::optional(model), std::optional<ThresholdMap>()));
   runner.startRecording({"bin"}, false);
   std::this_thread::sleep_for(50ms);
-  runner.stopRecording();
+  Recordings::Get().stop(7);
 }
 
 void Report(benchmark::State& state, bool busy) {

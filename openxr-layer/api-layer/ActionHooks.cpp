@@ -36,8 +36,9 @@ std::vector<Binding> ReadBindings(const LayerInstance& instance,
 XrResult ZorvalithApiLayer::CreateActionSet(XrInstance instance, const XrActionSetCreateInfo* info,
                                             XrActionSet* actionSet) {
   return Hook([&](ZorvalithApiLayer& layer) {
-    return AfterSuccess(layer.instance_.next.xrCreateActionSet(instance, info, actionSet),
-                        [&] { layer.actions_.AddActionSet(*actionSet, info->actionSetName); });
+    return AfterSuccess(layer.instance_.next.xrCreateActionSet(instance, info, actionSet), [&] {
+      layer.actions_.AddActionSet(*actionSet, info->actionSetName, info->priority);
+    });
   });
 }
 
@@ -50,6 +51,20 @@ XrResult ZorvalithApiLayer::CreateAction(XrActionSet actionSet, const XrActionCr
           *action,
           {actionSet, info->actionName, info->actionType, {paths, paths + info->countSubactionPaths}});
     });
+  });
+}
+
+XrResult ZorvalithApiLayer::DestroyActionSet(XrActionSet actionSet) {
+  return Hook([&](ZorvalithApiLayer& layer) {
+    layer.actions_.DestroyActionSet(actionSet);
+    return layer.instance_.next.xrDestroyActionSet(actionSet);
+  });
+}
+
+XrResult ZorvalithApiLayer::DestroyAction(XrAction action) {
+  return Hook([&](ZorvalithApiLayer& layer) {
+    layer.actions_.DestroyAction(action);
+    return layer.instance_.next.xrDestroyAction(action);
   });
 }
 

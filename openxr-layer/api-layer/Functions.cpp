@@ -43,6 +43,8 @@ const Function kFunctions[] = {
     Hooked("xrDestroySession", &Layer::DestroySession),
     Hooked("xrCreateActionSet", &Layer::CreateActionSet),
     Hooked("xrCreateAction", &Layer::CreateAction),
+    Hooked("xrDestroyActionSet", &Layer::DestroyActionSet),
+    Hooked("xrDestroyAction", &Layer::DestroyAction),
     Hooked("xrSuggestInteractionProfileBindings", &Layer::SuggestInteractionProfileBindings),
     Hooked("xrAttachSessionActionSets", &Layer::AttachSessionActionSets),
     Hooked("xrCreateActionSpace", &Layer::CreateActionSpace),

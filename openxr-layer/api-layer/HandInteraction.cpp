@@ -59,12 +59,12 @@ void Add(XrActionStateBoolean& sum, const XrActionStateBoolean& part) {
   sum.isActive = XR_TRUE;
 }
 
-/// The strongest counts.
+/// The strongest counts. A change of any of them may be one of the sum: perhaps it was the strongest before.
 void Add(XrActionStateFloat& sum, const XrActionStateFloat& part) {
-  if (!part.isActive || std::abs(part.currentState) < std::abs(sum.currentState)) return;
-  sum.currentState = part.currentState;
-  sum.changedSinceLastSync = part.changedSinceLastSync;
-  sum.lastChangeTime = part.lastChangeTime;
+  if (!part.isActive) return;
+  if (std::abs(part.currentState) >= std::abs(sum.currentState)) sum.currentState = part.currentState;
+  sum.changedSinceLastSync |= part.changedSinceLastSync;
+  sum.lastChangeTime = std::max(sum.lastChangeTime, part.lastChangeTime);
   sum.isActive = XR_TRUE;
 }
 
@@ -121,27 +121,36 @@ std::optional<XrPath> HandInteraction::FindProfile(XrPath user) {
   return hand ? std::optional(ProfileOf(*hand)) : std::nullopt;
 }
 
-std::vector<ActionPath> HandInteraction::OwnBindings(XrAction action, XrPath subactionPath) {
-  std::vector<ActionPath> bindings = actions_.GetBindings(profile_, action);
-  const auto isForeign = [&](const ActionPath& binding) {
-    const Hand* const hand = FindHand(binding.topLevel);
-    return !hand || hand->isOnController || (subactionPath != XR_NULL_PATH && subactionPath != hand->path);
-  };
-  bindings.erase(std::remove_if(bindings.begin(), bindings.end(), isForeign), bindings.end());
-  return bindings;
+std::vector<ActionPath> HandInteraction::OwnBindings(const std::vector<Binding>& bindings, XrAction action,
+                                                     XrPath subactionPath) {
+  std::vector<ActionPath> own;
+  for (const auto& [bound, path] : bindings) {
+    const Hand* const hand = bound == action ? FindHand(path.topLevel) : nullptr;
+    if (hand && !hand->isOnController && (subactionPath == XR_NULL_PATH || subactionPath == hand->path))
+      own.push_back(path);
+  }
+  return own;
+}
+
+bool HandInteraction::TellsOfEveryProfile() const {
+  return !actions_.HasOtherUsers({hands_[0].path, hands_[1].path});
 }
 
 std::vector<ActionPath> HandInteraction::FindBindings(XrAction action) {
   const std::lock_guard lock(mutex_);
-  return OwnBindings(action, XR_NULL_PATH);
+  return OwnBindings(actions_.GetBindings(profile_), action, XR_NULL_PATH);
 }
 
-void HandInteraction::SyncActions() {
-  for (const Release& release : ChooseServers()) StopHaptics(release);
+void HandInteraction::SyncActions(const std::vector<XrActiveActionSet>& active) {
+  for (const Release& release : ChooseServers(active)) StopHaptics(release);
 }
 
-std::vector<HandInteraction::Release> HandInteraction::ChooseServers() {
+std::vector<HandInteraction::Release> HandInteraction::ChooseServers(
+    const std::vector<XrActiveActionSet>& active) {
   const std::lock_guard lock(mutex_);
+  ++syncs_;
+  activeSets_ = active;
+  active_ = actions_.GetBindings(profile_, active);
   const auto device = GetDevice();
   const auto clock = device ? SampleClocks() : std::nullopt;
   const XrTime now = clock.value_or(0);
@@ -173,7 +182,9 @@ std::vector<HandInteraction::Release> HandInteraction::ChooseServers() {
 
 bool HandInteraction::ShouldUseController(Hand& hand, bool isTracked, XrTime now) {
   if (!changesToControllers_ || hand.runtimeProfile == XR_NULL_PATH) return false;
-  return !isTracked || HoldsController(hand, now);
+  if (!isTracked) return true;
+  hand.holdsController = HoldsController(hand, now);
+  return hand.holdsController;
 }
 
 /// Both are there. The hand takes the controller when that moves near the palm or is pressed there, and keeps
@@ -181,7 +192,7 @@ bool HandInteraction::ShouldUseController(Hand& hand, bool isTracked, XrTime now
 bool HandInteraction::HoldsController(Hand& hand, XrTime now) {
   const XrSpace base = hand.provider->localSpace();
   const auto controller = LocateController(hand, base, now);
-  if (!controller) return false;
+  if (!controller) return hand.holdsController && HasIdlePoses(hand);
   const LocatedHand located = hand.provider->LocateHandJoints(base, now);
   const Joint& palm = located.joints[XR_HAND_JOINT_PALM_EXT];
   if (!located.isActive || !palm.HasPosition())  // only for a moment, when the camera finds the hand anew
@@ -193,6 +204,16 @@ bool HandInteraction::HoldsController(Hand& hand, XrTime now) {
   if (!hand.isOnController) return hasMoved || HasPressed(hand);
   const Location tracker = hand.provider->LocateTracker(base, now);
   return !tracker.HasPosition() || (palm.pose.position - tracker.pose.position).norm() <= kTrackingRange;
+}
+
+/// Whether the controller could be located, if only the last sync hadn't left out those action sets.
+bool HandInteraction::HasIdlePoses(const Hand& hand) const {
+  const auto poses =
+      actions_.FindActions(session_, hand.runtimeProfile, hand.path, XR_ACTION_TYPE_POSE_INPUT);
+  return !poses.empty() && std::none_of(poses.begin(), poses.end(), [&](const BoundAction& pose) {
+    return std::any_of(activeSets_.begin(), activeSets_.end(),
+                       [&](const XrActiveActionSet& set) { return set.actionSet == pose.actionSet; });
+  });
 }
 
 bool HandInteraction::HasMoved(Hand& hand, const Controller& controller, XrTime now) {
@@ -275,6 +296,8 @@ void HandInteraction::StopHaptics(const Release& release) {
 
 void HandInteraction::Reset() {
   const std::lock_guard lock(mutex_);
+  ++syncs_;
+  active_.clear();
   for (Hand& hand : hands_) Reset(hand);
 }
 
@@ -316,11 +339,12 @@ void HandInteraction::Update(Hand& hand, const std::vector<TrackingFramePtr>& fr
 
 /// A pose that isn't asked for one hand follows one source for as long as that is active.
 void HandInteraction::FollowPoses() {
-  for (const Binding& binding : actions_.GetBindings(profile_)) {
-    if (!binding.path.component || !binding.path.component->pose) continue;
-    const std::vector<XrPath> own = UsersOf(OwnBindings(binding.action, XR_NULL_PATH));
+  for (const Binding& binding : active_) {
+    const auto action = actions_.FindAction(binding.action);
+    if (!action || action->type != XR_ACTION_TYPE_POSE_INPUT) continue;
+    const std::vector<XrPath> own = UsersOf(OwnBindings(active_, binding.action, XR_NULL_PATH));
     const auto isActive = [&](XrPath source) {
-      if (source == XR_NULL_PATH) return IsRuntimePoseActive(binding.action, own);
+      if (source == XR_NULL_PATH) return !action->isDestroyed && IsRuntimePoseActive(binding.action, own);
       return std::find(own.begin(), own.end(), source) != own.end() && FindHand(source)->isActive;
     };
     const XrPath first = own.empty() ? XR_NULL_PATH : own.front();
@@ -343,11 +367,8 @@ bool HandInteraction::IsRuntimePoseActive(XrAction action, const std::vector<XrP
 
 /// Each hand speaks for itself, and the runtime for all that the layer doesn't serve.
 template <typename State, typename Function>
-XrResult HandInteraction::Combine(Function next, const XrActionStateGetInfo& info, State& state) {
-  const std::lock_guard lock(mutex_);
-  const std::vector<ActionPath> bindings = OwnBindings(info.action, info.subactionPath);
-  if (bindings.empty()) return XR_SUCCESS;
-
+void HandInteraction::Combine(Function next, const XrActionStateGetInfo& info,
+                              const std::vector<ActionPath>& bindings, State& state) {
   auto sum = NewRecord<State>(state.type);
   sum.next = state.next;
   for (const XrPath path : actions_.PathsWithout(UsersOf(bindings), info.action, info.subactionPath)) {
@@ -364,15 +385,45 @@ XrResult HandInteraction::Combine(Function next, const XrActionStateGetInfo& inf
       LAYER_LOG_ERROR("Requested value for XrPath {}", instance_.PathToString(binding.path));
   }
   state = sum;
+}
+
+/// An action also changes when another one serves it than at the last sync: a pinch ends when the hand is
+/// lost, even if a controller answers now.
+template <typename State>
+void HandInteraction::CompareWithLast(const XrActionStateGetInfo& info, State& state) {
+  Answer& last = answers_[{info.action, info.subactionPath}];
+  const auto value = static_cast<float>(state.currentState);
+  if (last.sync == syncs_) {
+    state.changedSinceLastSync = last.hasChanged;
+    state.lastChangeTime = last.lastChange;
+    return;
+  }
+  if (last.sync + 1 == syncs_ && last.isActive && state.isActive) {
+    const bool hasChanged = value != last.value;
+    if (hasChanged && !state.changedSinceLastSync) state.lastChangeTime = EstimateNow();
+    state.changedSinceLastSync = hasChanged;
+  }
+  last = {syncs_, state.isActive, value, state.changedSinceLastSync, state.lastChangeTime};
+}
+
+template <typename State, typename Function>
+XrResult HandInteraction::GetValue(Function next, const XrActionStateGetInfo& info, State& state) {
+  const std::lock_guard lock(mutex_);
+  const bool isBound = std::any_of(active_.begin(), active_.end(),
+                                   [&](const Binding& binding) { return binding.action == info.action; });
+  if (!isBound) return XR_SUCCESS;
+  const std::vector<ActionPath> bindings = OwnBindings(active_, info.action, info.subactionPath);
+  if (!bindings.empty()) Combine(next, info, bindings, state);
+  CompareWithLast(info, state);
   return XR_SUCCESS;
 }
 
 XrResult HandInteraction::GetActionState(const XrActionStateGetInfo& info, XrActionStateBoolean& state) {
-  return Combine(instance_.next.xrGetActionStateBoolean, info, state);
+  return GetValue(instance_.next.xrGetActionStateBoolean, info, state);
 }
 
 XrResult HandInteraction::GetActionState(const XrActionStateGetInfo& info, XrActionStateFloat& state) {
-  return Combine(instance_.next.xrGetActionStateFloat, info, state);
+  return GetValue(instance_.next.xrGetActionStateFloat, info, state);
 }
 
 XrResult HandInteraction::GetActionState(const XrActionStateGetInfo& info, XrActionStatePose& state) {
@@ -391,7 +442,7 @@ std::optional<ActionPath> HandInteraction::FindPose(XrAction action, XrPath suba
   const std::lock_guard lock(mutex_);
   const auto followed = followed_.find(action);
   const bool isFree = subactionPath == XR_NULL_PATH && followed != followed_.end();
-  for (const ActionPath& binding : OwnBindings(action, subactionPath))
+  for (const ActionPath& binding : OwnBindings(active_, action, subactionPath))
     if (!isFree || binding.topLevel == followed->second) return binding;
   return {};
 }

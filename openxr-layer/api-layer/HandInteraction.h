@@ -31,8 +31,8 @@ class HandInteraction : public TrackingConsumer {
   HandInteraction(const LayerInstance& instance, const InteractionState& actions, HandProviders& providers,
                   XrSession session, XrPath profile);
 
-  /// Call it after the runtime's own sync.
-  void SyncActions();
+  /// Call it after the runtime's own sync of the same action sets.
+  void SyncActions(const std::vector<XrActiveActionSet>& active);
   /// The session has lost the focus.
   void Reset();
 
@@ -40,6 +40,9 @@ class HandInteraction : public TrackingConsumer {
   std::vector<XrPath> BareHands();
   /// What the application is told for a hand; nothing for other users than hands.
   std::optional<XrPath> FindProfile(XrPath user);
+  /// Whether the application needs no other news of profiles than those of `SyncActions`: it uses nothing but
+  /// hands, not a gamepad, say.
+  bool TellsOfEveryProfile() const;
 
   /// The bindings of an action that the layer answers for now; none when only the runtime does.
   std::vector<ActionPath> FindBindings(XrAction action);
@@ -74,10 +77,20 @@ class HandInteraction : public TrackingConsumer {
     std::shared_ptr<HandProvider> provider;
     XrPath runtimeProfile = XR_NULL_PATH;  ///< of the controller, if there is one
     bool isOnController = false;
+    bool holdsController = false;  ///< when both were last located
     std::optional<Motion> motion;  ///< of the controller, up to a quarter of a second ago
     XrTime lastPalm = 0;           ///< when the palm was located beside a controller
     bool isActive = false;         ///< bare and tracked
     std::array<Value, 3> values;   ///< by HandValue
+  };
+
+  /// What the application was told of an action.
+  struct Answer {
+    uint64_t sync;  ///< which one it belongs to
+    XrBool32 isActive;
+    float value;
+    XrBool32 hasChanged;
+    XrTime lastChange;
   };
 
   /// A hand that has let go of its controller, and the controller's profile.
@@ -89,12 +102,15 @@ class HandInteraction : public TrackingConsumer {
   Hand* FindHand(XrPath user);
   XrPath ProfileOf(const Hand& hand) const { return hand.isOnController ? hand.runtimeProfile : profile_; }
   XrResult ReadRuntimeProfile(Hand& hand) const;
-  /// Without a subaction path, those of both hands.
-  std::vector<ActionPath> OwnBindings(XrAction action, XrPath subactionPath);
+  /// Of these bindings, the ones of an action that the layer serves now. Without a subaction path, those of
+  /// both hands.
+  std::vector<ActionPath> OwnBindings(const std::vector<Binding>& bindings, XrAction action,
+                                      XrPath subactionPath);
 
-  std::vector<Release> ChooseServers();
+  std::vector<Release> ChooseServers(const std::vector<XrActiveActionSet>& active);
   bool ShouldUseController(Hand& hand, bool isTracked, XrTime now);
   bool HoldsController(Hand& hand, XrTime now);
+  bool HasIdlePoses(const Hand& hand) const;
   static bool HasMoved(Hand& hand, const Controller& controller, XrTime now);
   bool HasPressed(const Hand& hand) const;
   std::optional<Controller> LocateController(const Hand& hand, XrSpace baseSpace, XrTime time);
@@ -108,7 +124,12 @@ class HandInteraction : public TrackingConsumer {
   bool IsRuntimePoseActive(XrAction action, const std::vector<XrPath>& own);
 
   template <typename State, typename Function>
-  XrResult Combine(Function next, const XrActionStateGetInfo& info, State& state);
+  XrResult GetValue(Function next, const XrActionStateGetInfo& info, State& state);
+  template <typename State, typename Function>
+  void Combine(Function next, const XrActionStateGetInfo& info, const std::vector<ActionPath>& bindings,
+               State& state);
+  template <typename State>
+  void CompareWithLast(const XrActionStateGetInfo& info, State& state);
 
   const InteractionState& actions_;
   const XrSession session_;
@@ -117,6 +138,10 @@ class HandInteraction : public TrackingConsumer {
 
   std::mutex mutex_;           ///< guards everything below and the base
   std::array<Hand, 2> hands_;  ///< left, right
+  uint64_t syncs_ = 0;
+  std::map<std::pair<XrAction, XrPath>, Answer> answers_;  ///< the last ones, by action and subaction path
+  std::vector<XrActiveActionSet> activeSets_;              ///< in the last sync
+  std::vector<Binding> active_;                            ///< theirs
   std::map<XrAction, XrPath>
       followed_;  ///< the hand of a pose that isn't asked for one, or the runtime: null
   std::map<std::pair<XrAction, XrPath>, XrSpace> controllerSpaces_;  ///< by action and hand

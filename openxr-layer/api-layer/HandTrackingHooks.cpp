@@ -223,7 +223,8 @@ XrResult ZorvalithApiLayer::PollEvent(XrInstance instance, XrEventDataBuffer* ev
 
       XrEventDataInteractionProfileChanged change;
       std::memcpy(&change, event, sizeof change);
-      if (!layer.FindInteraction(change.session)) return XR_SUCCESS;
+      const auto interaction = layer.FindInteraction(change.session);
+      if (!interaction || !interaction->TellsOfEveryProfile()) return XR_SUCCESS;
       // The sync has told the application what this means for it.
       LAYER_LOG_DEBUG("Filtering event of type {}", XrStructureType{event->type});
       event->type = type;  // the runtime insists on an empty buffer

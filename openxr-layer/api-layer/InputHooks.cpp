@@ -81,7 +81,8 @@ XrResult ZorvalithApiLayer::SyncActions(XrSession session, const XrActionsSyncIn
     if (result == XR_SESSION_NOT_FOCUSED)
       interaction->Reset();
     else
-      interaction->SyncActions();
+      interaction->SyncActions(
+          {info->activeActionSets, info->activeActionSets + info->countActiveActionSets});
     return result;
   });
 }

@@ -19,14 +19,14 @@ bool Contains(const std::vector<XrPath>& paths, XrPath path) {
 
 }  // namespace
 
-void InteractionState::AddActionSet(XrActionSet actionSet, std::string name) {
+void InteractionState::AddActionSet(XrActionSet actionSet, std::string name, uint32_t priority) {
   const std::lock_guard lock(mutex_);
   std::vector<XrAction> old;
   for (const auto& [action, info] : actions_)
     if (info.actionSet == actionSet) old.push_back(action);
   for (const XrAction action : old) ForgetAction(action);
   EraseIf(attached_, [&](const auto& entry) { return entry.second == actionSet; });
-  actionSets_[actionSet] = std::move(name);
+  actionSets_[actionSet] = {std::move(name), priority};
 }
 
 void InteractionState::AddAction(XrAction action, ActionInfo info) {
@@ -57,6 +57,17 @@ void InteractionState::AddActionSpace(XrSpace space, const ActionSpace& info) {
   spaces_.insert_or_assign(space, info);
 }
 
+void InteractionState::DestroyAction(XrAction action) {
+  const std::lock_guard lock(mutex_);
+  if (const auto found = actions_.find(action); found != actions_.end()) found->second.isDestroyed = true;
+}
+
+void InteractionState::DestroyActionSet(XrActionSet actionSet) {
+  const std::lock_guard lock(mutex_);
+  for (auto& [action, info] : actions_)
+    if (info.actionSet == actionSet) info.isDestroyed = true;
+}
+
 void InteractionState::ForgetSpace(XrSpace space) {
   const std::lock_guard lock(mutex_);
   spaces_.erase(space);
@@ -83,7 +94,7 @@ std::string InteractionState::NameOf(XrAction action) const {
 std::string InteractionState::NameOf(XrActionSet actionSet) const {
   const std::lock_guard lock(mutex_);
   const auto found = actionSets_.find(actionSet);
-  return found == actionSets_.end() ? "" : found->second;
+  return found == actionSets_.end() ? "" : found->second.name;
 }
 
 std::optional<ActionSpace> InteractionState::FindSpace(XrSpace space) const {
@@ -104,14 +115,46 @@ std::vector<Binding> InteractionState::GetBindings(XrPath profile) const {
   return found == bindings_.end() ? std::vector<Binding>() : found->second;
 }
 
-std::vector<ActionPath> InteractionState::GetBindings(XrPath profile, XrAction action) const {
+std::vector<Binding> InteractionState::GetBindings(XrPath profile,
+                                                   const std::vector<XrActiveActionSet>& active) const {
+  struct Candidate {
+    const Binding& binding;
+    bool isPose;  // which any number of actions can follow
+    uint32_t priority;
+  };
   const std::lock_guard lock(mutex_);
-  std::vector<ActionPath> paths;
+  std::vector<Candidate> candidates;
   const auto found = bindings_.find(profile);
-  if (found == bindings_.end()) return paths;
-  for (const Binding& binding : found->second)
-    if (binding.action == action) paths.push_back(binding.path);
-  return paths;
+  if (found == bindings_.end()) return {};
+  for (const Binding& binding : found->second) {
+    const auto action = actions_.find(binding.action);
+    if (action == actions_.end()) continue;
+    const ActionInfo& info = action->second;
+    const auto isMeant = [&](const XrActiveActionSet& set) {
+      return set.actionSet == info.actionSet &&
+             (set.subactionPath == XR_NULL_PATH || set.subactionPath == binding.path.topLevel);
+    };
+    if (std::any_of(active.begin(), active.end(), isMeant))
+      candidates.push_back(
+          {binding, info.type == XR_ACTION_TYPE_POSE_INPUT, actionSets_.at(info.actionSet).priority});
+  }
+
+  std::vector<Binding> bindings;
+  for (const Candidate& candidate : candidates) {
+    const auto outranks = [&, &path = candidate.binding.path](const Candidate& other) {
+      return !other.isPose && other.priority > candidate.priority &&
+             other.binding.path.topLevel == path.topLevel && other.binding.path.component == path.component;
+    };
+    if (candidate.isPose || std::none_of(candidates.begin(), candidates.end(), outranks))
+      bindings.push_back(candidate.binding);
+  }
+  return bindings;
+}
+
+bool InteractionState::HasOtherUsers(const std::vector<XrPath>& users) const {
+  const std::lock_guard lock(mutex_);
+  return std::any_of(actions_.begin(), actions_.end(),
+                     [&](const auto& action) { return HasOtherUsers(action.first, users); });
 }
 
 std::vector<BoundAction> InteractionState::FindActions(XrSession session, XrPath profile, XrPath user,
@@ -123,12 +166,15 @@ std::vector<BoundAction> InteractionState::FindActions(XrSession session, XrPath
   const auto [firstSet, lastSet] = attached_.equal_range(session);
   for (const auto& [action, path] : bindings->second) {
     const auto known = actions_.find(action);
-    if (path.topLevel != user || known == actions_.end() || known->second.type != type) continue;
+    if (path.topLevel != user || known == actions_.end() || known->second.type != type ||
+        known->second.isDestroyed)
+      continue;
     const bool isAttached = std::any_of(
         firstSet, lastSet, [&](const auto& entry) { return entry.second == known->second.actionSet; });
     const std::vector<XrPath>& declared = known->second.subactionPaths;
     if (isAttached && (declared.empty() || Contains(declared, user)))
-      found.push_back({action, declared.empty() ? XR_NULL_PATH : user, path.component});
+      found.push_back(
+          {action, known->second.actionSet, declared.empty() ? XR_NULL_PATH : user, path.component});
   }
   return found;
 }

@@ -16,6 +16,7 @@ struct ActionInfo {
   std::string name;
   XrActionType type{};
   std::vector<XrPath> subactionPaths;
+  bool isDestroyed = false;  ///< the runtime mustn't be asked for it any more
 };
 
 struct Binding {
@@ -26,6 +27,7 @@ struct Binding {
 /// An action with the subaction path that tells one of its users from the others: null when it has none.
 struct BoundAction {
   XrAction action;
+  XrActionSet actionSet;
   XrPath subactionPath;
   const HandComponent* component;
 };
@@ -44,13 +46,15 @@ struct ActionSpace {
 /// records of destroyed actions stay, because their spaces can still be located. Any thread may use it.
 class InteractionState {
  public:
-  void AddActionSet(XrActionSet actionSet, std::string name);
+  void AddActionSet(XrActionSet actionSet, std::string name, uint32_t priority);
   void AddAction(XrAction action, ActionInfo info);
   /// Replaces an earlier suggestion for the profile.
   void SetSuggestedBindings(XrPath profile, std::vector<Binding> bindings);
   void AttachActionSet(XrSession session, XrActionSet actionSet);
   void AddActionSpace(XrSpace space, const ActionSpace& info);
 
+  void DestroyAction(XrAction action);
+  void DestroyActionSet(XrActionSet actionSet);
   void ForgetSpace(XrSpace space);
   void ForgetSession(XrSession session);
 
@@ -63,7 +67,11 @@ class InteractionState {
 
   /// In the order of the suggestion.
   std::vector<Binding> GetBindings(XrPath profile) const;
-  std::vector<ActionPath> GetBindings(XrPath profile, XrAction action) const;
+  /// Those that count after a sync of these action sets. Where several use the same input of a hand, only the
+  /// most important ones get it.
+  std::vector<Binding> GetBindings(XrPath profile, const std::vector<XrActiveActionSet>& active) const;
+  /// Whether anything is bound to others than these users.
+  bool HasOtherUsers(const std::vector<XrPath>& users) const;
   /// The attached actions of a type that a profile binds to a user.
   std::vector<BoundAction> FindActions(XrSession session, XrPath profile, XrPath user,
                                        XrActionType type) const;
@@ -77,8 +85,13 @@ class InteractionState {
   void ForgetAction(XrAction action);
   bool HasOtherUsers(XrAction action, const std::vector<XrPath>& users) const;
 
+  struct ActionSet {
+    std::string name;
+    uint32_t priority;
+  };
+
   mutable std::mutex mutex_;  ///< guards everything below; held by the callers of the above
-  std::map<XrActionSet, std::string> actionSets_;
+  std::map<XrActionSet, ActionSet> actionSets_;
   std::map<XrAction, ActionInfo> actions_;
   std::map<XrPath, std::vector<Binding>> bindings_;
   std::multimap<XrSession, XrActionSet> attached_;

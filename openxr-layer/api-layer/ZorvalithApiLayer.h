@@ -53,6 +53,8 @@ class ZorvalithApiLayer {
                                              XrActionSet* actionSet);
   static XrResult XRAPI_CALL CreateAction(XrActionSet actionSet, const XrActionCreateInfo* info,
                                           XrAction* action);
+  static XrResult XRAPI_CALL DestroyActionSet(XrActionSet actionSet);
+  static XrResult XRAPI_CALL DestroyAction(XrAction action);
   static XrResult XRAPI_CALL SuggestInteractionProfileBindings(
       XrInstance instance, const XrInteractionProfileSuggestedBinding* suggestion);
   static XrResult XRAPI_CALL AttachSessionActionSets(XrSession session,

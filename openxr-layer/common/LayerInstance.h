@@ -27,6 +27,8 @@ namespace Zorvalith::OpenXR {
   _(xrPathToString)                         \
   _(xrCreateActionSet)                      \
   _(xrCreateAction)                         \
+  _(xrDestroyActionSet)                     \
+  _(xrDestroyAction)                        \
   _(xrSuggestInteractionProfileBindings)    \
   _(xrAttachSessionActionSets)              \
   _(xrGetCurrentInteractionProfile)         \

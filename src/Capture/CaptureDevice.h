@@ -104,6 +104,8 @@ class CaptureDevice {
   virtual uint64_t get_last_frame_time() const = 0;
   /// Images in one frame.
   virtual uint8_t get_camera_count() const = 0;
+  /// Frames come only when they are read, so nobody misses any who takes his time.
+  virtual bool waits_for_reader() const { return false; }
 
   virtual bool supports_auto_exposure() const { return false; }
   virtual uint64_t get_exposure() const = 0;

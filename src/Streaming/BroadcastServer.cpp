@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <deque>
 #include <exception>
 #include <opencv2/imgproc.hpp>
 #include <string_view>
@@ -15,16 +16,30 @@
 #include "Streaming/StreamPayloadEncoder.h"
 #include "log/Log.h"
 #include "platform/CloseOnExec.h"
+#include "platform/FileDescriptor.h"
 #include "utility/Json.h"
 
 namespace vesk {
 
-struct broadcast_server::Endpoint : websocketpp::server<websocketpp::config::asio> {
-  /// Accepts one client after the other. Unlike the library's own loop, it rests after an error, which is
-  /// mostly a lack of file descriptors.
+namespace {
+
+struct ServerConfig : websocketpp::config::asio {
+  /// What each connection also has; touched on the server's thread only.
+  struct connection_base {
+    std::deque<std::string> requests{};  ///< that aren't answered yet, the first of them in hand
+  };
+};
+
+}  // namespace
+
+struct broadcast_server::Endpoint : websocketpp::server<ServerConfig> {
+  /// Accepts one client after the other. Unlike the library's own loop, it rests after an error, and when
+  /// descriptors run out.
   void acceptNext() {
     const connection_ptr client = get_connection();
-    async_accept(client, [this, client](const std::error_code& error) {
+    async_accept(client, [this, client](std::error_code error) {
+      if (!error && platform::DescriptorsAreScarce(client->get_raw_socket().native_handle()))
+        error = std::make_error_code(std::errc::too_many_files_open);
       if (!error) {
         client->start();
         acceptNext();
@@ -44,6 +59,7 @@ using websocketpp::http::status_code::forbidden;
 constexpr int kMostPending = 4;          ///< messages of a kind that may wait for the server's thread
 constexpr size_t kMostUnsent = 4 << 20;  ///< bytes that a slow client may leave unread
 constexpr size_t kMostUnreadAnswers = 16 << 20;
+constexpr long kRetryDelay = 3000;         ///< milliseconds until a port that is taken is tried again
 constexpr float kLargestScaledSize = 200;  ///< pixels
 
 /// The channel shows camera images and needs no login, so a browser may use it only for pages of this
@@ -158,20 +174,67 @@ broadcast_server::broadcast_server() : endpoint_(std::make_unique<Endpoint>()) {
 broadcast_server::~broadcast_server() = default;
 
 void broadcast_server::run(const std::string& address, const std::string& port) {
-  endpoint_->listen(address, port);
-  endpoint_->acceptNext();
+  listen(address, port, {});
   endpoint_->run();
-  endpoint_->stop_listening();  // producers may hold this object for longer than another server waits
+  std::error_code ignored;
+  endpoint_->stop_listening(ignored);  // producers may hold this object for longer than another server waits
+}
+
+void broadcast_server::listen(const std::string& address, const std::string& port,
+                              const std::string& lastProblem) {
+  std::string problem;
+  try {
+    endpoint_->listen(address, port);
+    return endpoint_->acceptNext();
+  } catch (const std::exception& error) {
+    problem = error.what();
+  }
+  if (problem != lastProblem)
+    VESK_LOG_ERROR(console, "The telemetry server can't listen on {}:{} and goes on trying: {}", address,
+                   port, problem);
+  endpoint_->set_timer(kRetryDelay, [=](const std::error_code& stopped) {
+    if (!stopped) listen(address, port, problem);
+  });
 }
 
 void broadcast_server::stop() { endpoint_->stop(); }
 
 void broadcast_server::on_message(const Connection& client, const std::string& text) {
   VESK_LOG_DEBUG(console, "Message received from client: {}", text);
+  const auto connection = endpoint_->get_con_from_hdl(client);
+  connection->requests.push_back(text);
+  if (connection->requests.size() > 1) return;
+  connection->handle_pause_reading();  // at once, unlike `pause_reading`: no further read begins
+  beginRequest(client);
+}
+
+/// While nothing is read from a connection, only its request holds it.
+void broadcast_server::beginRequest(const Connection& client) {
+  const auto connection = endpoint_->get_con_from_hdl(client);
+  requestThreads_.post([this, connection, text = connection->requests.front()]() mutable {
+    asio::post(endpoint_->get_io_service(), [this, connection = std::move(connection),
+                                             answer = answer(text)] { endRequest(connection, answer); });
+  });
+}
+
+void broadcast_server::endRequest(const Connection& client, const Answer& answer) {
+  const auto connection = endpoint_->get_con_from_hdl(client);
+  if (connection->get_state() != websocketpp::session::state::open) return;
+  if (answer.subscription != nullptr) answer.subscription->add(client);
+  send_message(client, answer.text);
+
+  connection->requests.pop_front();
+  if (!connection->requests.empty()) return beginRequest(client);
+  connection->handle_resume_reading();
+}
+
+broadcast_server::Answer broadcast_server::answer(const std::string& text) {
   if (text.empty() || text.front() != '{') {
-    if (const auto answer = answerCommand(text)) return send_message(client, *answer);
+    if (auto answer = answerCommand(text)) return {*std::move(answer)};
   }
-  send_message(client, answerRequest(client, text).toString());
+  Answer answer;
+  answer.text = answerRequest(text, answer.subscription).toString();
+  return answer;
 }
 
 std::optional<std::string> broadcast_server::answerCommand(const std::string& text) {
@@ -187,7 +250,7 @@ std::optional<std::string> broadcast_server::answerCommand(const std::string& te
   return std::nullopt;
 }
 
-JsonMessage broadcast_server::answerRequest(const Connection& client, const std::string& text) {
+JsonMessage broadcast_server::answerRequest(const std::string& text, Audience*& subscription) {
   JsonMessage request("missing");
   try {
     request = JsonMessage::parse(text);
@@ -198,12 +261,12 @@ JsonMessage broadcast_server::answerRequest(const Connection& client, const std:
 
   if (request.getType() == "SubscribeImageStreaming") {
     VESK_LOG_DEBUG(console, "Client subscribing to image streaming");
-    images_.add(client);
+    subscription = &images_;
     return request;
   }
   if (request.getType() == "SubscribeFrameMetrics") {
     VESK_LOG_DEBUG(console, "Client subscribing to frame metrics");
-    frameMetrics_.add(client);
+    subscription = &frameMetrics_;
     return request;
   }
   if (request.getType() == "SubscribePatchData") {

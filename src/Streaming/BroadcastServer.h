@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstddef>
 #include <memory>
 #include <optional>
@@ -10,6 +11,7 @@
 
 #include "Streaming/HandlerList.h"
 #include "Streaming/MessageHandler.h"
+#include "Streaming/RequestThreads.h"
 #include "Streaming/Senders.h"
 
 namespace vesk {
@@ -17,9 +19,10 @@ namespace vesk {
 /// The control channel's websocket server: answers each client's requests with the help of the registered
 /// handlers, and pushes images, metrics and notifications to those who want them.
 ///
-/// One thread, the one inside `run`, holds the connections, asks the handlers and sends. Everything else may
-/// be called from any thread: a sender builds its message and leaves the rest to that thread. Where clients
-/// or that thread fall behind, pushed data is dropped; answers and notifications never are.
+/// One thread, the one inside `run`, holds the connections and sends. The handlers work on threads beside it:
+/// on one request of each client at a time, in the client's order. Everything else may be called from any
+/// thread: a sender builds its message and leaves the rest to the server's thread. Where clients or that
+/// thread fall behind, pushed data is dropped; answers and notifications never are.
 class broadcast_server : public IImageStreaming,
                          public IPatchStreaming,
                          public IHandPoseStreaming,
@@ -27,12 +30,16 @@ class broadcast_server : public IImageStreaming,
                          public IFrameMetricsSender {
  public:
   broadcast_server();
+  /// Waits for the handlers.
   ~broadcast_server() override;
 
-  /// Serves the clients that connect to the address until `stop`. Throws when it can't listen there.
-  /// Happens once.
+  /// Serves the clients that connect to the address until `stop`. While it can't listen there, it tries again
+  /// every few seconds. Happens once.
   void run(const std::string& address, const std::string& port);
   void stop();
+  /// Begins no further request, and gives the handlers some time to end those in hand.
+  void stopRequests(std::chrono::milliseconds patience) { requestThreads_.stop(patience); }
+  bool isAnswering() const { return requestThreads_.areBusy(); }
 
   // A change takes effect with the next message.
   void AddMessageHandler(std::shared_ptr<IMessageHandler> handler) { handlers_.add(std::move(handler)); }
@@ -74,9 +81,21 @@ class broadcast_server : public IImageStreaming,
     std::atomic<int> pending{0};  ///< messages on their way to the server's thread
   };
 
+  struct Answer {
+    std::string text{};
+    Audience* subscription = nullptr;  ///< what the client has subscribed to, if anything
+  };
+
+  void listen(const std::string& address, const std::string& port, const std::string& lastProblem);
   void on_message(const Connection& client, const std::string& text);
+  void beginRequest(const Connection& client);
+  void endRequest(const Connection& client, const Answer& answer);
+
+  // On the request threads.
+  Answer answer(const std::string& text);
   std::optional<std::string> answerCommand(const std::string& text);
-  JsonMessage answerRequest(const Connection& client, const std::string& text);
+  JsonMessage answerRequest(const std::string& text, Audience*& subscription);
+
   void send_message(const Connection& client, const std::string& text);
 
   void push(Audience& audience, bool isText, std::string payload);
@@ -94,6 +113,8 @@ class broadcast_server : public IImageStreaming,
 
   std::atomic<float> imageScaleFactor_{1};
   std::atomic<bool> scalesImages_{false};
+
+  RequestThreads requestThreads_;  // last, for they use all the others
 };
 
 }  // namespace vesk

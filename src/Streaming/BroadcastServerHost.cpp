@@ -1,7 +1,6 @@
 #include "Streaming/BroadcastServerHost.h"
 
 #include <atomic>
-#include <exception>
 
 #include "Streaming/BroadcastServer.h"
 #include "log/Log.h"
@@ -26,25 +25,18 @@ BroadcastServerHost* BroadcastServerHost::Instance() { return current; }
 
 void BroadcastServerHost::Start(const std::string& address, const std::string& port) {
   if (thread_.joinable()) return;
-  thread_ = vesk::platform::Thread("control server", [this, address, port] { StartHost(address, port); });
-}
-
-void BroadcastServerHost::StartHost(const std::string& address, const std::string& port) {
   VESK_LOG_INFO(console, "Running telemetry server on {}:{}", address, port);
-  try {
-    server_->run(address, port);
-  } catch (const std::exception& error) {
-    VESK_LOG_ERROR(console, "Exception Broadcast Server failed to start and will be disabled {}",
-                   error.what());
-    server_->stop();  // nobody is left to send what producers go on to push
-  }
+  thread_ = platform::Thread("control server", [this, address, port] { server_->run(address, port); });
 }
 
 void BroadcastServerHost::Stop() {
   if (!thread_.joinable()) return;
   server_->stop();
   thread_.join();
+  server_->stopRequests(std::chrono::milliseconds(500));
 }
+
+bool BroadcastServerHost::IsAnswering() const { return server_->isAnswering(); }
 
 void BroadcastServerHost::AddMessageHandler(std::shared_ptr<IMessageHandler> handler) {
   server_->AddMessageHandler(std::move(handler));

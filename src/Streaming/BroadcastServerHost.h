@@ -14,8 +14,8 @@ class broadcast_server;
 /// Owns the control server and the thread it runs on; the one place where the rest of the service reaches it.
 ///
 /// The server assembly creates one, registers the handlers, starts and stops it, and destroys it after the
-/// layers that push data have stopped. Producers find it through `Instance` from any thread. When the server
-/// can't start, the service runs on without a control channel and every send reaches nobody.
+/// layers that push data have stopped. Producers find it through `Instance` from any thread. While the server
+/// can't listen, every send reaches nobody.
 class BroadcastServerHost {
  public:
   BroadcastServerHost();
@@ -28,7 +28,10 @@ class BroadcastServerHost {
 
   /// Happens once; does nothing while started.
   void Start(const std::string& address, const std::string& port);
+  /// Waits a moment for the requests in hand, but doesn't insist.
   void Stop();
+  /// Whether a handler is still at work. The host's destruction would wait for it.
+  bool IsAnswering() const;
 
   void AddMessageHandler(std::shared_ptr<IMessageHandler> handler);
   void RemoveMessageHandler(const std::shared_ptr<IMessageHandler>& handler);
@@ -47,8 +50,6 @@ class BroadcastServerHost {
   void SetImageScalingEnabled(bool enabled);
 
  private:
-  void StartHost(const std::string& address, const std::string& port);
-
   const std::shared_ptr<broadcast_server> server_;
   platform::Thread thread_;  ///< runs the server from `Start` to `Stop`
 };

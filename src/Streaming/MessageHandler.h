@@ -7,9 +7,10 @@
 
 namespace vesk {
 
-/// Answers some of the control channel's requests. Handlers are asked in the order of their registration, on
-/// the control server's one thread; the first answer wins, an empty one leaves the request to the next. An
-/// exception becomes an error answer. A slow handler holds up every client.
+/// Answers some of the control channel's requests. Handlers are asked in the order of their registration; the
+/// first answer wins, an empty one leaves the request to the next. An exception becomes an error answer.
+/// Several threads ask at once, one for each client that has a request: a slow handler holds up nobody
+/// else's.
 class IMessageHandler {
  public:
   virtual ~IMessageHandler() = default;

@@ -1,36 +1,38 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <mutex>
-#include <vector>
+#include <string>
 
-#include "recording/Recorder.h"
+#include "recording/Recordings.h"
 
 namespace vesk::tracking_runner {
 
-/// The recording that a runner makes of its camera, if any.
+/// The recording that a runner makes of its camera, if any. `Recordings` knows it, too, and ends it when
+/// asked.
 ///
-/// Any thread starts and stops it, and waits for the disk meanwhile; the tracking thread hands in the frames
-/// and never waits.
+/// Any thread starts it, and waits for the disk meanwhile; the tracking thread hands in the frames and never
+/// waits. The destructor waits until the files are complete.
 class CameraRecording {
  public:
-  explicit CameraRecording(std::shared_ptr<CaptureDevice> device) : device_(std::move(device)) {}
+  CameraRecording(uint32_t device_id, std::shared_ptr<CaptureDevice> device)
+      : device_id_(device_id), device_(std::move(device)) {}
+  ~CameraRecording();
 
   void start(const RecordingSettings& settings, bool pause_tracking);
-  std::vector<RecordingResult> stop();
+  /// Because the camera has gone. Doesn't wait.
+  void end();
   bool isRunning() const;
 
   /// Whether the frame is only recorded, not tracked.
   bool record(const ImageFrame& frame);
 
  private:
-  std::unique_ptr<Recorder> open(const RecordingSettings& settings);
-
+  const uint32_t device_id_;
   const std::shared_ptr<CaptureDevice> device_;
-  mutable std::mutex mutex_;  ///< guards all below; never held while files are opened or completed
-  bool starting_ = false;
-  std::unique_ptr<Recorder> recorder_;
-  std::unique_ptr<Recorder> finished_;  ///< has ended by itself; its own thread completes the files
+  mutable std::mutex mutex_;  ///< guards all below
+  std::shared_ptr<Recorder> recorder_;
   bool pause_tracking_ = true;
 };
 

@@ -12,7 +12,7 @@ RunnerState::RunnerState(const TrackingRunner& runner, TrackingRunner::Listener&
       device_id(device_id),
       device(runner.captureDevice()),
       resources(std::move(resources)),
-      recording(device),
+      recording(device_id, device),
       device_ids{device_id} {
   status.tracking_mode = device->default_tracking_mode();
   status.camera_orientation = orientation;

@@ -87,6 +87,7 @@ void TrackingRunner::start() {
 
 void TrackingRunner::leave() {
   reports_->close();
+  state_->recording.end();
   state_->stop.give();
   state_->messages.close();
 }
@@ -211,8 +212,6 @@ void TrackingRunner::startRecording(const RecordingSettings& settings, bool paus
   using namespace tracking_runner;
   pushMessage(std::make_shared<ControlMessage<Message::RecordingStarted>>());
 }
-
-std::vector<RecordingResult> TrackingRunner::stopRecording() { return state_->recording.stop(); }
 
 bool TrackingRunner::isRecording() const { return state_->recording.isRunning(); }
 

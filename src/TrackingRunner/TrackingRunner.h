@@ -19,7 +19,7 @@
 #include "TrackingRunner/Messages.h"
 #include "TrackingRunner/Source.h"
 #include "config/Config.h"
-#include "recording/Recorder.h"
+#include "recording/RecordingSettings.h"
 
 namespace vesk {
 
@@ -171,9 +171,8 @@ class TrackingRunner {
   /// The device's calibration as it is now.
   std::shared_ptr<const Calibration> getCalibration() const;
 
-  /// These three wait for the disk. They throw when a recording runs already, or none.
+  /// Waits for the disk. Throws when a recording runs already. `Recordings` stops it.
   void startRecording(const RecordingSettings& settings, bool pause_tracking);
-  std::vector<RecordingResult> stopRecording();
   bool isRecording() const;
 
   /// The message that makes the models run side by side. Loads them, which takes a while. Throws when one

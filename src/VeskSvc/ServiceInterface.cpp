@@ -14,6 +14,7 @@
 #include "VeskSvc/ProcessSettings.h"
 #include "log/Background.h"
 #include "log/Log.h"
+#include "platform/FileDescriptor.h"
 #include "platform/Process.h"
 #include "platform/ServiceManager.h"
 
@@ -49,6 +50,7 @@ int ServiceInterface::Main(int argc, char** argv) {
   try {
     app.parse(argc, argv);
     platform::IgnoreBrokenPipes();
+    platform::RaiseDescriptorLimit();
     cv::setNumThreads(0);  // its threads would only get in the way of the cameras'
     Apply(options.config.empty() ? ProcessSettings() : ReadProcessSettings(options.config));
     if (options.version) {

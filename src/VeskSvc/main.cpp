@@ -5,6 +5,8 @@
 
 int main(int argc, char** argv) {
   const int code = vesk::ServiceInterface().Main(argc, argv);
-  if (!zorvalith::log::finish_writing()) std::_Exit(code);  // `exit` would wait for the same output
+  const bool written = zorvalith::log::finish_writing();
+  // `exit` would wait for the output, and destroy what a client's request may still use.
+  if (!written || vesk::ServerMain::HasLeftWork()) std::_Exit(code);
   return code;
 }

@@ -215,7 +215,8 @@ void ClientConfig::set_fps(const std::string& serial, double fps) {
 }
 
 ClientConfig::Camera ClientConfig::camera(const std::string& serial) const {
-  const Value cameras = store_.get<Value>(settings::kCameras.key, Value());
+  const Config& store = is_saved(serial) ? store_ : playbacks_;
+  const Value cameras = store.get<Value>(settings::kCameras.key, Value());
   const Value* entry = cameras.find(serial);
   return entry ? read_camera(*entry) : defaults_;
 }

@@ -100,6 +100,9 @@ class ClientConfig {
     return true;
   }
 
+  static bool is_saved(const std::string& serial) {
+    return serial.rfind(settings::kPlaybackSerialNumber, 0) != 0;
+  }
   Camera camera(const std::string& serial) const;
   template <typename T>
   bool change_camera(const std::string& serial, T Camera::*setting, const T& value) {
@@ -107,9 +110,10 @@ class ClientConfig {
     Camera changed = camera(serial);
     if (changed.*setting == value) return false;
     changed.*setting = value;
-    Value cameras = store_.get<Value>(settings::kCameras.key, Value::Hash());
+    Config& store = is_saved(serial) ? store_ : playbacks_;
+    Value cameras = store.get<Value>(settings::kCameras.key, Value::Hash());
     write_camera(changed, cameras[serial]);
-    store_.set(settings::kCameras.key, std::move(cameras));
+    store.set(settings::kCameras.key, std::move(cameras));
     return true;
   }
 
@@ -118,6 +122,7 @@ class ClientConfig {
   void save_in_background();
 
   Config& store_;
+  Config playbacks_{""};  ///< never saved: those without a serial number of their own
 
   // Fixed after construction.
   Camera defaults_;

@@ -70,14 +70,18 @@ void ClientLayer::worker() {
 }
 
 /// Many requests for each report, so that none waits for long; not all of them, so that a client which floods
-/// the service doesn't stop the frames.
+/// the service doesn't stop the frames. For the same reason, their answers must have left before there are
+/// more.
 void ClientLayer::handleWaitingEvents() {
   constexpr int kMaxRequests = 100;
+  constexpr size_t kMaxAnswers = 50;
   constexpr std::chrono::milliseconds kMaxWait(50);
 
   std::chrono::milliseconds wait(0);
   for (int i = 0; i < kMaxRequests && wait == wait.zero(); ++i) {
-    if (const auto request = input_queue_.pop(std::chrono::milliseconds(0)))
+    if (output_queue_.size() >= kMaxAnswers)
+      wait = std::chrono::milliseconds(1);
+    else if (const auto request = input_queue_.pop(std::chrono::milliseconds(0)))
       dispatch(*request);
     else
       wait = kMaxWait;

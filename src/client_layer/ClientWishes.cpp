@@ -1,5 +1,6 @@
 // What the wishes of all clients make of the devices that there are.
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "client_layer/ClientLayer.h"
@@ -90,8 +91,9 @@ ClientLayer::Need ClientLayer::find_need(const DeviceRecord& device) const {
 
 void ClientLayer::update_hints(DeviceRecord& device) {
   if (device.info.camera) return;  // its model has been chosen by name
-  device.hinting = find_hinting(device);
-  if (device.hinting.empty() && !device.hints) return;  // no need to load a model yet
+  const std::vector<ClientId> old = std::exchange(device.hinting, find_hinting(device));
+  // Without clients there's no need to load a model, nor to change the frame rate of a recording.
+  if (device.hinting == old && count_subscribers(device.info.device_id) == 0) return;
 
   std::vector<std::string> wishes;
   for (const ClientId client_id : device.hinting)
@@ -110,15 +112,15 @@ std::vector<ClientId> ClientLayer::find_hinting(const DeviceRecord& device) cons
   std::vector<ClientId> found;
   for (const auto& [id, client] : clients_)
     if (client.isSubscribedTo(device_id)) found.push_back(id);
-  // Those who were moved away may come back, and a recording isn't to change its frame rate for that.
-  if (found.empty())
-    std::copy_if(device.hinting.begin(), device.hinting.end(), std::back_inserter(found), [&](ClientId id) {
-      const auto client = clients_.find(id);
-      return client != clients_.end() && !client->second.status.multi_device_aware;
-    });
-
   std::sort(found.begin(), found.end(), [&](ClientId a, ClientId b) {
     return clients_.at(a).status.hints_turn(device_id) < clients_.at(b).status.hints_turn(device_id);
+  });
+  if (!found.empty()) return found;
+
+  // Those who were moved to another device may come back.
+  std::copy_if(device.hinting.begin(), device.hinting.end(), std::back_inserter(found), [&](ClientId id) {
+    const auto client = clients_.find(id);
+    return client != clients_.end() && !client->second.status.multi_device_aware;
   });
   return found;
 }

@@ -38,6 +38,9 @@ inline constexpr Setting<const char*> kBroadcastServerIp{"broadcast_server_ip", 
 
 // Cameras. `cameras` holds those that have settings of their own, by serial number.
 inline constexpr OptionalSetting<Value::Hash> kCameras{"cameras"};
+/// Begins the serial numbers of playbacks that nobody has given one. They are given anew after each start, so
+/// what is set for them isn't saved.
+inline constexpr char kPlaybackSerialNumber[] = "FAKE-DEVICE-SERIAL-NUMBER-";
 inline constexpr Setting<const char*> kDefaultCameraOrientation{"default_camera_orientation", "fixed-normal"};
 inline constexpr OptionalSetting<std::string> kDefaultTrackingMode{"default_tracking_mode"};
 inline constexpr Setting<float> kDefaultLowerMaskFraction{"default_lower_mask_fraction", 0};

@@ -21,6 +21,7 @@
 #include "events/EventQueue.h"
 #include "events/ServiceStatusObserver.h"
 #include "platform/Thread.h"
+#include "recording/Recordings.h"
 
 namespace vesk {
 
@@ -102,7 +103,9 @@ class CoreLayer final : public ICoreLayer,
   // Recordings of the camera. These wait for the disk.
   bool IsRecording(uint32_t device_id) const;
   void StartRecording(uint32_t device_id, const RecordingSettings& settings, bool pause_tracking);
-  std::vector<RecordingResult> StopRecording(uint32_t device_id);
+  /// Also of a camera that has gone. `file_name` must be the one that the recording was started with, if
+  /// given.
+  RecordingOutcome StopRecording(uint32_t device_id, const std::optional<std::string>& file_name = {});
 
   /// Runs at least two models side by side on one device; clients see each as a device of its own, and
   /// everything here takes their ids for that of the camera. Ends when the device leaves. Loads the models,

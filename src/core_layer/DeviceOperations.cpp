@@ -203,8 +203,10 @@ void CoreLayer::StartRecording(uint32_t device_id, const RecordingSettings& sett
   found(findRunner(device_id), device_id)->startRecording(settings, pause_tracking);
 }
 
-std::vector<RecordingResult> CoreLayer::StopRecording(uint32_t device_id) {
-  return found(findRunner(device_id), device_id)->stopRecording();
+RecordingOutcome CoreLayer::StopRecording(uint32_t device_id, const std::optional<std::string>& file_name) {
+  const uint32_t camera = ResolveDeviceId(device_id);
+  if (!Recordings::Get().contains(camera)) found(findRunner(camera), device_id);
+  return Recordings::Get().stop(camera, file_name);
 }
 
 // ---- Several models side by side ----

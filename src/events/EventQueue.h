@@ -1,15 +1,14 @@
 #pragma once
 
-#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <iterator>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "Metrics/StatsCounterSet.h"
 
@@ -28,6 +27,8 @@ class Event {
 ///
 /// There is no capacity limit. Instead, each push drops what has become stale and counts it in
 /// "queue::<name>::dropped_events", so a slow consumer sheds old frames rather than falling further behind.
+/// Events that run out do so in the order in which they were queued: a push looks at the oldest of them only,
+/// and costs the same however many events wait.
 template <typename E>
 class EventQueue {
  public:
@@ -35,19 +36,19 @@ class EventQueue {
 
   /// Does nothing after `close`.
   void push(std::shared_ptr<E> event) {
-    std::vector<std::shared_ptr<E>> stale;  // destroyed, and counted, after the lock is given up
+    Events stale;  // destroyed, and counted, after the lock is given up
     {
       std::lock_guard lock(mutex_);
       if (closed_) return;
-      events_.push_back(std::move(event));
-
-      const auto first_stale = std::stable_partition(events_.begin(), events_.end(), [](const auto& queued) {
-        return queued->remainingValidity() > std::chrono::nanoseconds::zero();
-      });
-      if (first_stale != events_.end()) {
-        stale.assign(std::make_move_iterator(first_stale), std::make_move_iterator(events_.end()));
-        events_.erase(first_stale, events_.end());
+      while (!perishable_.empty() && (*perishable_.front())->remainingValidity() <= kNone) {
+        stale.splice(stale.end(), events_, perishable_.front());
+        perishable_.pop_front();
       }
+
+      const std::chrono::nanoseconds validity = event->remainingValidity();
+      Events& destination = validity > kNone ? events_ : stale;
+      destination.push_back(std::move(event));
+      if (validity > kNone && validity != kNone.max()) perishable_.push_back(std::prev(events_.end()));
       not_empty_.notify_one();
     }
     if (!stale.empty())
@@ -60,9 +61,15 @@ class EventQueue {
     // Even a wait of no time gives up the processor, which a busy machine may not give back for milliseconds.
     if (timeout > timeout.zero()) not_empty_.wait_for(lock, timeout, [this] { return !events_.empty(); });
     if (events_.empty()) return nullptr;
+    if (!perishable_.empty() && perishable_.front() == events_.begin()) perishable_.pop_front();
     std::shared_ptr<E> oldest = std::move(events_.front());
     events_.pop_front();
     return oldest;
+  }
+
+  std::size_t size() const {
+    std::lock_guard lock(mutex_);
+    return events_.size();
   }
 
   /// Refuses further events. What is queued can still be popped.
@@ -72,10 +79,15 @@ class EventQueue {
   }
 
  private:
+  using Events = std::list<std::shared_ptr<E>>;
+
+  static constexpr std::chrono::nanoseconds kNone{0};
+
   const std::string name_;
-  std::mutex mutex_;  // guards all below
+  mutable std::mutex mutex_;  // guards all below
   std::condition_variable not_empty_;
-  std::deque<std::shared_ptr<E>> events_;
+  Events events_;
+  std::deque<typename Events::iterator> perishable_;  // those of them that run out
   bool closed_ = false;
 };
 

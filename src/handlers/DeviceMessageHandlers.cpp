@@ -137,6 +137,9 @@ void removeFakeDevice(const std::shared_ptr<fake::DeviceManager>& devices, const
   ensureAvailable(devices);
   const auto device_id = request.getPayload().getOptionalUnsigned("device_id");
   if (!device_id) throw fake::DeviceException("Missing device_id");
+  const auto video = request.getPayload().getOptional<std::string>("video");
+  if (video && devices->plays_other(*device_id, *video))
+    throw fake::DeviceException(fmt::format("Device {} doesn't play {}", *device_id, *video));
   devices->remove_device(*device_id);
   VESK_LOG_INFO(console, "Fake device was removed");
 }

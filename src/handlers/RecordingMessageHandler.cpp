@@ -1,6 +1,7 @@
 #include "handlers/RecordingMessageHandler.h"
 
-#include <algorithm>
+#include <fmt/format.h>
+
 #include <filesystem>
 
 namespace vesk {
@@ -27,6 +28,17 @@ auto onDevice(CoreLayer& core, Config& config, Function function) {
   return [&core, &config, function](JsonMessage& answer) {
     if (const auto device_id = chooseDevice(core, config, answer)) function(core, config, *device_id, answer);
   };
+}
+
+/// The same for one whose recording is to be stopped, which may have gone since.
+std::optional<uint32_t> chooseRecording(const CoreLayer& core, const Config& config, JsonMessage& answer) {
+  const auto stored = storedSettings(config).getOptional<uint32_t>("device_id");
+  const auto asked = answer.getOptionalPayload().value_or(Value()).getOptional<uint32_t>("device_id");
+  const auto named = asked ? asked : stored;
+  const auto device_id = named ? named : core.GetDefaultDeviceId();
+  if (device_id && Recordings::Get().contains(*device_id)) return device_id;
+  const auto ended = named ? std::nullopt : Recordings::Get().find_ended();
+  return ended ? ended : chooseDevice(core, config, answer);
 }
 
 void isRecording(CoreLayer& core, Config& /*config*/, uint32_t device_id, JsonMessage& answer) {
@@ -57,13 +69,17 @@ void startRecording(CoreLayer& core, Config& config, uint32_t device_id, JsonMes
   core.StartRecording(device_id, settings, merged.getOr("pause_tracking", false));
 }
 
-void stopRecording(CoreLayer& core, Config& /*config*/, uint32_t device_id, JsonMessage& answer) {
-  const std::vector<RecordingResult> results = core.StopRecording(device_id);
-  const auto empty = [](const RecordingResult& result) { return result.frames == 0; };
-  if (std::all_of(results.begin(), results.end(), empty))
-    return answer.setError(
-        "No recordings were made - please ensure you have at least one client streaming from the device you "
-        "wish to record");
+void stopRecording(CoreLayer& core, const Config& config, JsonMessage& answer) {
+  const auto device_id = chooseRecording(core, config, answer);
+  if (!device_id) return;
+  const auto file_name =
+      answer.getOptionalPayload().value_or(Value()).getOptional<std::string>("recording_filename");
+  const auto [results, error] = core.StopRecording(*device_id, file_name);
+  if (results.empty())
+    return answer.setError(error.empty() ? "No recordings were made - please ensure you have at least one "
+                                           "client streaming from the device "
+                                           "you wish to record"
+                                         : "No recordings were made: " + error);
 
   Value::Array recordings;
   for (const RecordingResult& result : results)
@@ -76,6 +92,9 @@ void stopRecording(CoreLayer& core, Config& /*config*/, uint32_t device_id, Json
   payload.set("num_recorded_frames", results.front().frames);
   payload.set("recordings", std::move(recordings));
   answer.setPayload(std::move(payload));
+  if (!error.empty())
+    answer.setError(fmt::format("The recording has ended early: {}. {} frames were saved to {}", error,
+                                results.back().frames, results.back().path.string()));
 }
 
 }  // namespace
@@ -85,6 +104,7 @@ RecordingMessageHandler::RecordingMessageHandler(CoreLayer& core, Config& config
                      {{"IsRecording", onDevice(core, config, isRecording)},
                       {"SetRecordingSettings", onDevice(core, config, setRecordingSettings)},
                       {"StartRecording", onDevice(core, config, startRecording)},
-                      {"StopRecording", onDevice(core, config, stopRecording)}}) {}
+                      {"StopRecording", [&](JsonMessage& answer) { stopRecording(core, config, answer); }}}) {
+}
 
 }  // namespace vesk

@@ -12,11 +12,6 @@
 namespace tflite {
 namespace {
 
-/// For nodes with one output, made of operand `from`.
-void arrange(Node& node, const Shape& shape, const View& view, size_t from = 0) {
-  arrange(node.graph(), node.inputIndex(from), node.outputIndex(), shape, view);
-}
-
 void copy(Node& node, const Shape& shape) {
   const int count = static_cast<int>(elementCount(shape));
   if (elementCount(node.input(0).shape) != elementCount(shape))
@@ -46,14 +41,6 @@ void squeeze(Node& node) {
   for (size_t i = 0; i < shape.size(); ++i)
     if (!dropped[i]) result.push_back(shape[i]);
   copy(node, result);
-}
-
-/// Inserts a dim of one element. The axis counts the dims of the result.
-Shape expanded(Shape shape, int axis) {
-  shape.push_back(1);
-  const auto at = static_cast<ptrdiff_t>(dimensionOf(axis, shape));
-  std::rotate(shape.begin() + at, shape.end() - 1, shape.end());
-  return shape;
 }
 
 void expandDims(Node& node) { copy(node, expanded(node.input(0).shape, node.constantInt(1))); }
@@ -133,170 +120,6 @@ void fill(Node& node) {
   repeat(node, 1, node.constantInts(0));
 }
 
-void slice(Node& node) {
-  const Shape& shape = node.input(0).shape;
-  const std::vector<int> begin = node.constantInts(1);
-  Shape size = node.constantInts(2);
-  if (begin.size() != shape.size() || size.size() != shape.size())
-    throw std::runtime_error("its slice does not fit the input");
-  for (size_t i = 0; i < shape.size(); ++i)
-    if (size[i] == -1) size[i] = shape[i] - std::clamp(begin[i], 0, shape[i]);
-  arrange(node, size, part(shape, begin, size));
-}
-
-/// Slices as NumPy does. The masks have a bit for each entry of the slice.
-void stridedSlice(Node& node) {
-  const auto options = node.options<file::StridedSliceOptions>();
-  const Shape& shape = node.input(0).shape;
-  const std::vector<int> begin = node.constantInts(1), end = node.constantInts(2),
-                         strides = node.constantInts(3);
-  if (begin.size() != end.size() || begin.size() != strides.size() || begin.size() > 31)
-    throw std::runtime_error("its slice has no valid size");
-
-  const std::vector<ptrdiff_t> source = distances(shape);
-  Shape result;
-  std::vector<ptrdiff_t> from;
-  ptrdiff_t offset = 0;
-  size_t axis = 0;
-  const auto keepUntil = [&](size_t last) {
-    for (; axis < last; ++axis) {
-      result.push_back(shape[axis]);
-      from.push_back(source[axis]);
-    }
-  };
-  for (size_t i = 0; i < begin.size(); ++i) {
-    const auto isSet = [i](int mask) { return (mask >> i & 1) != 0; };
-    if (isSet(options.ellipsis_mask)) {
-      size_t later = 0;
-      for (size_t j = i + 1; j < begin.size(); ++j) later += (options.new_axis_mask >> j & 1) == 0;
-      if (later < shape.size()) keepUntil(shape.size() - later);
-      continue;
-    }
-    if (isSet(options.new_axis_mask)) {
-      result.push_back(1);
-      from.push_back(0);
-      continue;
-    }
-    if (axis == shape.size() || strides[i] == 0) throw std::runtime_error("its slice does not fit the input");
-
-    const int64_t size = shape[axis];
-    const int64_t step = strides[i];
-    const auto place = [&](int64_t index, int64_t low, int64_t high) {
-      return std::clamp(index < 0 ? index + size : index, low, high);
-    };
-    const int64_t lowest = step > 0 ? 0 : -1;  // both sides of a slice lie between these
-    const int64_t highest = lowest + size;
-    if (isSet(options.shrink_axis_mask)) {
-      const int64_t index = isSet(options.begin_mask) ? 0 : place(begin[i], -1, size);
-      if (index < 0 || index == size) throw std::runtime_error("its slice lies outside the input");
-      offset += index * source[axis++];
-      continue;
-    }
-    const int64_t first =
-        isSet(options.begin_mask) ? (step > 0 ? lowest : highest) : place(begin[i], lowest, highest);
-    const int64_t last = isSet(options.end_mask)
-                             ? (step > 0 ? highest : lowest)
-                             : place(options.offset ? first + end[i] : end[i], lowest, highest);
-    const int64_t count = step > 0 ? (last - first + step - 1) / step : (last - first + step + 1) / step;
-    result.push_back(static_cast<int>(std::max<int64_t>(count, 0)));
-    from.push_back(step * source[axis]);
-    offset += first * source[axis++];
-  }
-  keepUntil(shape.size());
-  arrange(node, result, {offset, loopsOver(result, from)});
-}
-
-/// Cuts an operand into one part for each output. `shapeOf` makes the output's shape of that of the part.
-template <typename ShapeOf>
-void cut(Node& node, size_t operand, int axis, const std::vector<int>& sizes, const ShapeOf& shapeOf) {
-  const Shape& shape = node.input(operand).shape;
-  const size_t dimension = dimensionOf(axis, shape);
-  if (sizes.size() != node.outputs() ||
-      std::accumulate(sizes.begin(), sizes.end(), int64_t{0}) != shape[dimension])
-    throw std::runtime_error("its outputs do not fit the input");
-  std::vector<int> begin(shape.size());
-  for (size_t i = 0; i < sizes.size(); begin[dimension] += sizes[i++]) {
-    Shape size = shape;
-    size[dimension] = sizes[i];
-    arrange(node.graph(), node.inputIndex(operand), node.outputIndex(i), shapeOf(size),
-            part(shape, begin, size));
-  }
-}
-
-const Shape& asItIs(const Shape& shape) { return shape; }
-
-void split(Node& node) {
-  const Shape& shape = node.input(1).shape;
-  const int axis = node.constantInt(0);
-  const int parts = static_cast<int>(node.outputs());
-  cut(node, 1, axis, std::vector<int>(parts, shape[dimensionOf(axis, shape)] / parts), asItIs);
-}
-
-void splitV(Node& node) {
-  const Shape& shape = node.input(0).shape;
-  const int axis = node.constantInt(2);
-  std::vector<int> sizes = node.constantInts(1);
-  const auto open = std::find(sizes.begin(), sizes.end(), -1);
-  if (open != sizes.end())
-    *open = static_cast<int>(shape[dimensionOf(axis, shape)] -
-                             std::accumulate(sizes.begin(), sizes.end(), int64_t{1}));
-  cut(node, 0, axis, sizes, asItIs);
-}
-
-void unpack(Node& node) {
-  const int axis = node.options<file::UnpackOptions>().axis;
-  const auto dimension = static_cast<ptrdiff_t>(dimensionOf(axis, node.input(0).shape));
-  cut(node, 0, axis, std::vector<int>(node.outputs(), 1), [dimension](Shape shape) {
-    shape.erase(shape.begin() + dimension);
-    return shape;
-  });
-}
-
-/// Makes `shape` of all operands: of a row of each in turn, with the dims from `axis` on.
-void join(Node& node, const Shape& shape, size_t axis) {
-  std::vector<size_t> operands, rows;
-  const size_t count = elementCount({shape.begin(), shape.begin() + static_cast<ptrdiff_t>(axis)});
-  for (size_t i = 0; i < node.inputs(); ++i) {
-    if (node.input(i).type != node.input(0).type) throw std::runtime_error("its operands differ");
-    operands.push_back(i);
-    rows.push_back(node.input(i).bytes() / std::max<size_t>(count, 1));
-  }
-  node.compute(operands, node.input(0).type, shape, [count, rows](const Operands& at) -> Task {
-    return [at, count, rows] {
-      auto* to = at.result<uint8_t>();
-      for (size_t row = 0; row < count; ++row)
-        for (size_t i = 0; i < rows.size(); to += rows[i++])
-          std::memcpy(to, at.input<uint8_t>(i) + row * rows[i], rows[i]);
-    };
-  });
-}
-
-void concatenation(Node& node) {
-  const auto options = node.options<file::ConcatenationOptions>();
-  if (options.activation != file::Activation::None) throw std::runtime_error("it supports no activation");
-  Shape shape = node.input(0).shape;
-  const size_t axis = dimensionOf(options.axis, shape);
-  int64_t length = 0;
-  for (size_t i = 0; i < node.inputs(); ++i) {
-    const Shape& part = node.input(i).shape;
-    if (part.size() == shape.size()) shape[axis] = part[axis];
-    if (part != shape) throw std::runtime_error("the shapes of its operands do not fit");
-    length += part[axis];
-  }
-  shape[axis] = dimension(length);
-  join(node, shape, axis);
-}
-
-void pack(Node& node) {
-  const int axis = node.options<file::PackOptions>().axis;
-  Shape shape = expanded(node.input(0).shape, axis);
-  for (size_t i = 0; i < node.inputs(); ++i)
-    if (node.input(i).shape != node.input(0).shape) throw std::runtime_error("its operands differ");
-  const size_t dimension = dimensionOf(axis, shape);
-  shape[dimension] = static_cast<int>(node.inputs());
-  join(node, shape, dimension);
-}
-
 /// The shape of an image that can be cut into blocks, and the length of a block's side.
 std::pair<Shape, int> blocks(const Node& node, int size) {
   const Shape& shape = node.input(0).shape;
@@ -363,7 +186,6 @@ Family arrangement() {
   return {
       {Operator::BITCAST, bitcast, Quantized::Itself},
       {Operator::BROADCAST_TO, broadcastTo, Quantized::Moved},
-      {Operator::CONCATENATION, concatenation, Quantized::Moved},
       {Operator::DENSIFY, [](Node& node) { copy(node, node.input(0).shape); }, Quantized::Moved},
       {Operator::DEPTH_TO_SPACE, depthToSpace, Quantized::Moved},
       {Operator::EXPAND_DIMS, expandDims, Quantized::Moved},
@@ -371,18 +193,12 @@ Family arrangement() {
       {Operator::MATRIX_DIAG, diagonalMatrix},
       {Operator::MATRIX_SET_DIAG, [](Node& node) { setDiagonals(node, node.input(0).shape); },
        Quantized::Moved},
-      {Operator::PACK, pack, Quantized::Moved},
       {Operator::RESHAPE, reshape, Quantized::Moved},
       {Operator::REVERSE_V2, reverse, Quantized::Moved},
-      {Operator::SLICE, slice, Quantized::Moved},
       {Operator::SPACE_TO_DEPTH, spaceToDepth, Quantized::Moved},
-      {Operator::SPLIT, split, Quantized::Moved},
-      {Operator::SPLIT_V, splitV, Quantized::Moved},
       {Operator::SQUEEZE, squeeze, Quantized::Moved},
-      {Operator::STRIDED_SLICE, stridedSlice, Quantized::Moved},
       {Operator::TILE, tile, Quantized::Moved},
       {Operator::TRANSPOSE, transpose, Quantized::Moved},
-      {Operator::UNPACK, unpack, Quantized::Moved},
   };
 }
 

@@ -20,7 +20,7 @@ Family conversions() {
 BuiltinOpResolver::BuiltinOpResolver() {
   for (const Family& family : {arrangement(), combining(), constants(), conversions(), elementwise(),
                                gathering(), padding(), pooling(), products(), reductions(), resizing(),
-                               spectra(), suppression(), transposedProducts(), volumes()})
+                               slicing(), spectra(), suppression(), transposedProducts(), volumes()})
     for (const Entry& entry : family)
       operators_[static_cast<int>(entry.code)] = [entry](Node& node) {
         prepareQuantized(node, entry.quantized, entry.prepare);

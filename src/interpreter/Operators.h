@@ -28,6 +28,7 @@ Family pooling();
 Family products();
 Family reductions();
 Family resizing();
+Family slicing();
 Family spectra();
 Family suppression();
 Family transposedProducts();

@@ -95,7 +95,7 @@ Convolution connection(int rows, int inputs, int outputs, file::Activation activ
   return {{1, 1, rows, inputs},
           {1, 1, rows, outputs},
           pixelByPixel,
-          all,  //
+          all,
           limits(activation),
           nullptr,
           nullptr,
@@ -104,6 +104,8 @@ Convolution connection(int rows, int inputs, int outputs, file::Activation activ
 
 void fullyConnected(Node& node) {
   const auto options = node.options<file::FullyConnectedOptions>();
+  if (options.weights_format != file::WeightsFormat::Plain)
+    throw std::runtime_error("its weights are in an order for other processors");
   const Shape& input = node.input(0).shape;
   const Shape& weights = node.input(1).shape;  // outputs, inputs
   if (weights.size() != 2 || weights[1] == 0 || elementCount(input) % weights[1] != 0 ||

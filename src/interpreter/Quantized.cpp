@@ -50,11 +50,47 @@ Bind bindQuantize(const Quantization& quantization, const Shape& shape) {
   return bindElements<Integer, float>(quantize, shape, shape);
 }
 
+/// XNNPACK converts 8-bit numbers of one scale, many at once.
+template <typename Integer>
+bool isForXnnpack(const Quantization& quantization) {
+  const int zero = quantization.zeroPoints[0];
+  return quantization.scales.size() == 1 && zero >= std::numeric_limits<Integer>::min() &&
+         zero <= std::numeric_limits<Integer>::max();
+}
+
+Bind bindXnnDequantize(const Quantization& from, size_t count, int8_t) {
+  return bindRows<int8_t, float>(
+      createXnn(xnn_create_convert_nc_qs8_f32, 1, 1, 1, from.scales[0], from.zeroPoints[0], 0), count,
+      xnn_setup_convert_nc_qs8_f32);
+}
+Bind bindXnnDequantize(const Quantization& from, size_t count, uint8_t) {
+  return bindRows<uint8_t, float>(
+      createXnn(xnn_create_convert_nc_qu8_f32, 1, 1, 1, from.scales[0], from.zeroPoints[0], 0), count,
+      xnn_setup_convert_nc_qu8_f32);
+}
+
+Bind bindXnnQuantize(const Quantization& to, size_t count, int8_t) {
+  return bindRows<float, int8_t>(
+      createXnn(xnn_create_convert_nc_f32_qs8, 1, 1, 1, to.scales[0], to.zeroPoints[0], -128, 127, 0), count,
+      xnn_setup_convert_nc_f32_qs8);
+}
+Bind bindXnnQuantize(const Quantization& to, size_t count, uint8_t) {
+  return bindRows<float, uint8_t>(
+      createXnn(xnn_create_convert_nc_f32_qu8, 1, 1, 1, to.scales[0], to.zeroPoints[0], 0, 255, 0), count,
+      xnn_setup_convert_nc_f32_qu8);
+}
+
 /// Adds a step that makes floats of a quantized value.
 void dequantize(Graph& graph, int from, int to) {
   const Value& value = graph.value(from);
   withNumber<int8_t, uint8_t, int16_t, int32_t>(value.type, [&](auto integer) {
-    graph.addStep({from}, {{to, kTfLiteFloat32, value.shape}}, bindDequantize<decltype(integer)>(value));
+    using Integer = decltype(integer);
+    Bind bind;
+    if constexpr (sizeof(Integer) == 1)
+      if (isForXnnpack<Integer>(*value.quantization))
+        bind = bindXnnDequantize(*value.quantization, elementCount(value.shape), integer);
+    if (!bind) bind = bindDequantize<Integer>(value);
+    graph.addStep({from}, {{to, kTfLiteFloat32, value.shape}}, bind);
   });
 }
 
@@ -65,8 +101,13 @@ void quantize(Graph& graph, int from, int to) {
     throw std::runtime_error("its output must have one scale");
   const Shape shape = graph.value(from).shape;
   withNumber<int8_t, uint8_t, int16_t>(value.type, [&](auto integer) {
-    graph.addStep({from}, {{to, value.type, shape}},
-                  bindQuantize<decltype(integer)>(*value.quantization, shape));
+    using Integer = decltype(integer);
+    Bind bind;
+    if constexpr (sizeof(Integer) == 1)
+      if (isForXnnpack<Integer>(*value.quantization))
+        bind = bindXnnQuantize(*value.quantization, elementCount(shape), integer);
+    if (!bind) bind = bindQuantize<Integer>(*value.quantization, shape);
+    graph.addStep({from}, {{to, value.type, shape}}, bind);
   });
 }
 

@@ -22,13 +22,20 @@ void checkPointers(const Shape& result, const Size& window) {
 }
 
 Border Sweep::border(const Shape& image) const {
+  check();
   if (padding != file::Padding::Same) return {};
   const uint32_t rows = missing(image[1], window.height, stride.height, dilation.height);
   const uint32_t columns = missing(image[2], window.width, stride.width, dilation.width);
   return {rows / 2, columns - columns / 2, rows - rows / 2, columns / 2};
 }
 
+void Sweep::check() const {
+  for (const Size& size : {window, stride, dilation})
+    if (size.height < 1 || size.width < 1) throw std::runtime_error("its window or stride is not positive");
+}
+
 Shape Sweep::over(const Shape& image, int channels) const {
+  check();
   const int rows = positions(image[1], window.height, stride.height, dilation.height);
   const int columns = positions(image[2], window.width, stride.width, dilation.width);
   const Shape result{image[0], rows, columns, channels};
@@ -37,8 +44,6 @@ Shape Sweep::over(const Shape& image, int channels) const {
 }
 
 int Sweep::positions(int64_t size, int64_t window, int64_t stride, int64_t dilation) const {
-  if (window < 1 || stride < 1 || dilation < 1)
-    throw std::runtime_error("its window or stride is not positive");
   const int64_t covered = (window - 1) * dilation + 1;
   if (covered > std::numeric_limits<int32_t>::max()) throw std::runtime_error("its window is too large");
   const int64_t count = (size + stride - (padding == file::Padding::Same ? 1 : covered)) / stride;

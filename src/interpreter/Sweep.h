@@ -37,6 +37,7 @@ struct Sweep {
   Shape over(const Shape& image, int channels) const;
 
  private:
+  void check() const;
   int positions(int64_t size, int64_t window, int64_t stride, int64_t dilation) const;
 };
 

@@ -60,4 +60,15 @@ void arrange(Graph& graph, int from, int to, const Shape& shape, const View& vie
   });
 }
 
+void arrange(Node& node, const Shape& shape, const View& view, size_t from) {
+  arrange(node.graph(), node.inputIndex(from), node.outputIndex(), shape, view);
+}
+
+Shape expanded(Shape shape, int axis) {
+  shape.push_back(1);
+  const auto at = static_cast<ptrdiff_t>(dimensionOf(axis, shape));
+  std::rotate(shape.begin() + at, shape.end() - 1, shape.end());
+  return shape;
+}
+
 }  // namespace tflite

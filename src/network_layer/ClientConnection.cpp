@@ -1,6 +1,8 @@
 #include "network_layer/ClientConnection.h"
 
 #include <fmt/format.h>
+#include <google/protobuf/io/coded_stream.h>
+#include <google/protobuf/wire_format_lite.h>
 
 #include <array>
 #include <chrono>
@@ -24,14 +26,33 @@ using ykt::net::Connection;
 
 constexpr auto kStaleAfter = 20ms;
 constexpr auto kStalledAfter = 2000ms;
-/// An application that changes its policy for each of four devices a thousand times a second stays below. The
-/// longest request that the server takes does, too, though it counts as many.
-constexpr std::size_t kMaxRequestsPerSecond = 10000;
-constexpr std::size_t kRequestSize = 128;
+constexpr auto kLoginTime = 5s;
+/// A client with more than that to read gets no further images, however young it is.
+constexpr std::size_t kMostBeforeImages = 2 << 20;
+/// A longer request counts as several, so that what waits takes little memory.
+constexpr std::size_t kRequestSize = 10 << 10;
+
+/// Of devices and hints in one request. Each takes more memory than the few bytes that it may come in.
+constexpr int kMostNames = 1000;
 
 using ProtocolVersion = std::array<int, 3>;
 constexpr int kCompatibleMajorVersion = 3;
 constexpr ProtocolVersion kFirstWithCalibrationMessage{3, 1, 0};
+
+/// The value of an enum that this service doesn't know: the field itself then reads as if it weren't there,
+/// and its number lies among the unknown fields.
+std::optional<int> unknownValue(const std::string& unknown_fields, int field) {
+  using google::protobuf::internal::WireFormatLite;
+  google::protobuf::io::CodedInputStream input(reinterpret_cast<const uint8_t*>(unknown_fields.data()),
+                                               static_cast<int>(unknown_fields.size()));
+  while (const uint32_t tag = input.ReadTag()) {
+    uint64_t value = 0;
+    if (tag == WireFormatLite::MakeTag(field, WireFormatLite::WIRETYPE_VARINT))
+      return input.ReadVarint64(&value) ? std::optional(static_cast<int>(value)) : std::nullopt;
+    if (!WireFormatLite::SkipField(&input, tag)) break;
+  }
+  return std::nullopt;
+}
 
 /// The three numbers of the client's protocol version; whatever follows them is ignored.
 std::optional<ProtocolVersion> parseVersion(const Message::AuthenticateRequest& request) {
@@ -80,21 +101,21 @@ Message::Message responseOfType(Message::Response::ResponseType type,
   return message;
 }
 
-/// Tells the time halfway between the ping's arrival and now: clients take half of the round trip for the way
-/// back, however long the ping has been waiting here.
-void answerPing(const Message::Ping& ping, int64_t arrival, Message::Heartbeat* heartbeat) {
-  heartbeat->set_timestamp(arrival + (GetNowMicroseconds() - arrival) / 2);
+void answerPing(const Message::Ping& ping, Message::Heartbeat* heartbeat) {
+  heartbeat->set_timestamp(GetNowMicroseconds());
   *heartbeat->mutable_ping() = ping;
 }
 
-/// Sends the parts of a message, and an empty one that closes it.
+/// Sends the parts of a message, and an empty one that closes it. No answer to a request comes between them.
 template <class Parts>
 bool sendMessageParts(Connection& connection, const Parts& parts) {
   constexpr auto kPart = static_cast<uint16_t>(TransportMessageType::Part);
   constexpr auto kLastPart = static_cast<uint16_t>(TransportMessageType::LastPart);
+  std::vector<Connection::Message> messages;
   for (const ByteView& part : parts)
-    if (!part.empty() && !connection.send(&part == &parts.back() ? kLastPart : kPart, part)) return false;
-  return connection.send(kLastPart, {});
+    if (!part.empty()) messages.push_back({&part == &parts.back() ? kLastPart : kPart, part});
+  messages.push_back({kLastPart, {}});
+  return connection.sendTogether(messages);
 }
 
 void logUnlessSent(bool sent) {
@@ -104,79 +125,71 @@ void logUnlessSent(bool sent) {
 }  // namespace
 
 ClientConnection::ClientConnection(ClientId client_id, std::shared_ptr<Connection> connection,
-                                   Queue& network_queue, IClientLayer& client_layer)
-    : client_id_(client_id),
-      connection_(std::move(connection)),
-      network_queue_(network_queue),
-      client_layer_(client_layer) {
+                                   IClientLayer& client_layer)
+    : client_id_(client_id), connection_(std::move(connection)), client_layer_(client_layer) {
   connection_->addMessageObserver(static_cast<uint16_t>(TransportMessageType::Envelope), this);
 }
 
 ClientConnection::~ClientConnection() {
   connection_->removeMessageObserver(static_cast<uint16_t>(TransportMessageType::Envelope), this);
-  if (authenticated_) push<ClientDisconnected>();
+  if (authenticated_) client_layer_.PushInputEvent(std::make_shared<const ClientDisconnected>(client_id_));
 }
 
+/// The request counts as the client's work until the client layer lets go of it.
 template <class Request, class... Arguments>
 void ClientConnection::push(Arguments&&... arguments) {
-  client_layer_.PushInputEvent(
-      std::make_shared<const Request>(client_id_, std::forward<Arguments>(arguments)...));
-}
-
-void ClientConnection::defer(qm::NetworkLayerEvent::Action action) {
-  network_queue_.push(std::make_shared<const qm::NetworkLayerEvent>(client_id_, std::move(action)));
-}
-
-bool ClientConnection::isFlooding(std::size_t size) {
-  const auto now = std::chrono::steady_clock::now();
-  if (now >= second_began_ + 1s) {
-    second_began_ = now;
-    requests_ = 0;
-  }
-  requests_ += 1 + size / kRequestSize;
-  return requests_ > kMaxRequestsPerSecond;
+  connection_->beginWork(request_weight_);
+  client_layer_.PushInputEvent(std::shared_ptr<const Request>(
+      new const Request(client_id_, std::forward<Arguments>(arguments)...),
+      [connection = connection_, weight = request_weight_](const Request* request) {
+        delete request;
+        connection->endWork(weight);
+      }));
 }
 
 void ClientConnection::onMessage(const std::shared_ptr<Connection>&, std::uint16_t type, ByteView payload) {
-  if (isFlooding(payload.size())) {
-    VESK_LOG_WARN(server, "Client {} floods the service with requests: its connection is closed", client_id_);
-    connection_->close();
-    return;
-  }
   if (payload.empty()) {
     VESK_LOG_WARN(server, "Received a null message");
     return;
   }
   Message::Message message;
   // In two steps, or the library itself would write about each message that lacks a field.
-  if (!message.ParsePartialFromArray(payload.data(), static_cast<int>(payload.size())) ||
-      !message.IsInitialized()) {
+  const bool parsed = message.ParsePartialFromArray(payload.data(), static_cast<int>(payload.size()));
+  if (const auto unknown =
+          unknownValue(message.request().unknown_fields(), Message::Request::kTypeFieldNumber)) {
+    VESK_LOG_INFO(console, "Discarding message type {}", *unknown);
+    return;
+  }
+  if (!parsed || !message.IsInitialized()) {
     VESK_LOG_WARN(server, "Unable to parse message");
     return;
   }
 
   VESK_LOG_DEBUG(server, "Client ID: {}", client_id_);
   VESK_LOG_DEBUG(server, "Read request: {}, size: {}", type, payload.size());
-  if (message.kind() != Message::Message::Request) return;
+  if (message.kind() != Message::Message::Request || !message.has_request()) return;
+  request_weight_ = static_cast<int>(1 + payload.size() / kRequestSize);
   handleRequest(message.request(), message.has_device_serial() ? Serial(message.device_serial()) : Serial());
 }
 
 void ClientConnection::handleRequest(const Message::Request& request, const Serial& serial) {
-  const int64_t now = GetNowMicroseconds();
+  if (request.subscribed_devices_size() > kMostNames || request.device_hints_size() > kMostNames) {
+    VESK_LOG_WARN(server, "Discarding a request of client {} with too many names", client_id_);
+    return;
+  }
   switch (request.type()) {
     case Message::Request::Authenticate:
-      return defer([authenticate = request.authenticate(), now](ClientConnection& client) {
-        client.handleAuthenticateRequest(authenticate, now);
-      });
+      return handleAuthenticateRequest(request.authenticate());
     case Message::Request::Ping:
-      return defer(
-          [ping = request.ping(), now](ClientConnection& client) { client.handlePingRequest(ping, now); });
+      return handlePingRequest(request.ping());
     case Message::Request::Policy:
       return handlePolicyRequest(request, serial);
     case Message::Request::Device:
       return push<DeviceListQuery>();
     case Message::Request::Pipeline:
-      return push<PauseUpdate>(request.pipeline_action() == Message::Pause);
+      if (!unknownValue(request.unknown_fields(), Message::Request::kPipelineActionFieldNumber))
+        push<PauseUpdate>(request.pipeline_action() == Message::Pause);
+      return;
     case Message::Request::SubscribedEvents: {
       const auto& devices = request.subscribed_devices();
       return push<DeviceSubscriptions>(std::vector<std::string>(devices.begin(), devices.end()));
@@ -209,20 +222,16 @@ void ClientConnection::handlePolicyRequest(const Message::Request& request, cons
   push<PolicyFlagUpdate>(set, clear, serial);
 }
 
-void ClientConnection::handleAuthenticateRequest(const Message::AuthenticateRequest& request,
-                                                 int64_t arrival) {
+/// Answers first: what the client layer has for the client comes behind its login.
+void ClientConnection::handleAuthenticateRequest(const Message::AuthenticateRequest& request) {
+  // A client of another version is served all the same.
   const bool compatible = checkClientCompatibility(request);
   supports_calibration_message_ = supportsCalibrationMessage(request);
-  const bool device_center_origin = request.origin() != Message::CamZero;
-
-  // A client of another version is served all the same.
   authenticated_ = true;
-  push<ClientConnected>((request.capabilities() & Message::MultiDeviceAware) != 0,
-                        (request.capabilities() & Message::FiducialTracking) != 0, device_center_origin);
-  if (const auto headset = Value::parse(request.metadata()).getOptional<std::string>("headset_name"))
-    push<HeadsetNameUpdate>(*headset);
-  push<DeviceListQuery>();
-  push<PolicyFlagUpdate>(0U, 0U, std::nullopt);  // is answered with the policy in force
+  if (request.has_origin()) device_center_origin_ = request.origin() != Message::CamZero;
+  if (const auto unknown =
+          unknownValue(request.unknown_fields(), Message::AuthenticateRequest::kOriginFieldNumber))
+    VESK_LOG_WARN(console, "Client request origin {} is not supported", *unknown);
 
   Message::Message answer =
       responseOfType(Message::Response::Authenticate, compatible ? Message::Success : Message::Error);
@@ -230,8 +239,17 @@ void ClientConnection::handleAuthenticateRequest(const Message::AuthenticateRequ
   response->set_client_id(static_cast<uint32_t>(client_id_));
   response->set_protocol_version(kProtocolVersion);
   response->set_software_version(kLibraryVersion);
-  if (request.has_ping()) answerPing(request.ping(), arrival, response->mutable_heartbeat());
-  if (!sendMessage(answer)) {
+  if (request.has_ping()) answerPing(request.ping(), response->mutable_heartbeat());
+  const bool answered = sendMessage(answer);
+
+  push<ClientConnected>((request.capabilities() & Message::MultiDeviceAware) != 0,
+                        (request.capabilities() & Message::FiducialTracking) != 0, device_center_origin_);
+  if (const auto headset = Value::parse(request.metadata()).getOptional<std::string>("headset_name"))
+    push<HeadsetNameUpdate>(*headset);
+  push<DeviceListQuery>();
+  push<PolicyFlagUpdate>(0U, 0U, std::nullopt);  // is answered with the policy in force
+
+  if (!answered) {
     VESK_LOG_ERROR(server, "Failed to authentication response message to tcp client.");
     return;
   }
@@ -240,23 +258,34 @@ void ClientConnection::handleAuthenticateRequest(const Message::AuthenticateRequ
       server, "Client authenticated with protocol version {}, software version: {}, app name: {}, origin: {}",
       request.protocol_version(), request.software_version(),
       request.has_app_name() ? request.app_name() : "<Unknown>",
-      device_center_origin ? "device center" : "primary camera");
+      device_center_origin_ ? "device center" : "primary camera");
 }
 
-void ClientConnection::handlePingRequest(const Message::Ping& ping, int64_t arrival) {
+void ClientConnection::handlePingRequest(const Message::Ping& ping) {
   Message::Message answer = responseOfType(Message::Response::Heartbeat);
-  answerPing(ping, arrival, answer.mutable_response()->mutable_heartbeat());
+  answerPing(ping, answer.mutable_response()->mutable_heartbeat());
   sendMessage(answer);
 }
 
-bool ClientConnection::isBehind() const { return connection_->sendDelay() >= kStaleAfter; }
+bool ClientConnection::isBehind(std::size_t most_memory) const {
+  const ykt::net::Backlog backlog = connection_->backlog();
+  return backlog.age >= kStaleAfter || backlog.memory > most_memory;
+}
 
-bool ClientConnection::hasStalled() const { return connection_->sendDelay() >= kStalledAfter; }
+bool ClientConnection::isWorthKeeping() {
+  const auto now = std::chrono::steady_clock::now();
+  if (!authenticated_ && now - connected_at_ >= kLoginTime) {
+    VESK_LOG_WARN(server, "Client {} has not logged in: its connection is closed", client_id_);
+    return false;
+  }
 
-void ClientConnection::giveUp() {
+  const auto taken = connection_->backlog().taken;
+  if (!taken || taken != taken_) read_at_ = now;
+  taken_ = taken;
+  if (now - read_at_ < kStalledAfter) return true;
   VESK_LOG_WARN(server, "Client {} has read nothing for {} ms: its connection is closed", client_id_,
                 std::chrono::milliseconds(kStalledAfter).count());
-  connection_->close();
+  return false;
 }
 
 bool ClientConnection::sendMessage(const Message::Message& message) {
@@ -281,7 +310,7 @@ void ClientConnection::on_device_list(const std::vector<DeviceInfo>& devices) {
 }
 
 void ClientConnection::on_image(const ImageEvent& event, const std::string& serial) {
-  if (isBehind()) return;  // asked once, so that images arrive whole
+  if (isBehind(kMostBeforeImages)) return;
   std::optional<CalibrationBlob> calibration;
   if (!supports_calibration_message_ && event.calibration) calibration = event.calibration->to_blob();
   const FlatBuffersMessage message = buildImageFlatbuffer(event, serial, calibration);

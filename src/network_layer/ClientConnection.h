@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
@@ -10,32 +11,28 @@
 
 #include "VeskCProtobuf/vesk_message.pb.h"
 #include "client_layer/events/IClientLayer.h"
-#include "network_layer/NetworkLayerEvent.h"
 #include "transport/Connection.h"
 
 namespace vesk {
 
 /// The service's side of one client's session.
 ///
-/// Requests arrive on the io thread of the client's server, which only passes them on: to the client layer,
-/// or to the network thread when they are to be answered. Everything else happens on the network thread.
-/// Sending never waits: a client that doesn't read misses what would reach it stale. One that asks for more
-/// than any application would is disconnected, or its requests would fill the memory.
+/// Requests arrive on the io thread of the client's server, which handles them in their order: it answers
+/// logins and pings itself and passes the others to the client layer. While that has a hundred of them to do,
+/// nothing more is read from the client. Everything else happens on the network thread. Sending never waits:
+/// a client that doesn't read misses what would reach it stale.
 class ClientConnection final : public ykt::net::MessageObserver {
  public:
-  using Queue = EventQueue<const qm::NetworkLayerEvent>;
-
-  /// Takes requests from now on. `network_queue` and `client_layer` must outlive the session.
-  ClientConnection(ClientId client_id, std::shared_ptr<ykt::net::Connection> connection, Queue& network_queue,
+  /// Takes requests from now on. `client_layer` must outlive the session and all that it was given.
+  ClientConnection(ClientId client_id, std::shared_ptr<ykt::net::Connection> connection,
                    IClientLayer& client_layer);
   /// Waits for the server's io thread. The client layer hears that a client has gone if it knew of it.
   ~ClientConnection() override;
 
   const std::shared_ptr<ykt::net::Connection>& connection() const { return connection_; }
-  /// Whether the client has read nothing for so long that it isn't worth keeping.
-  bool hasStalled() const;
-  /// Ends the connection of a client that has stalled. Waits for the server's io thread.
-  void giveUp();
+  /// False when the client doesn't log in, or has read nothing for long although there was something for it.
+  /// To be asked all the time; the log tells why.
+  bool isWorthKeeping();
 
   /// False when the client has gone.
   bool sendMessage(const Message::Message& message);
@@ -53,34 +50,32 @@ class ClientConnection final : public ykt::net::MessageObserver {
  private:
   using Serial = std::optional<std::string>;
 
-  /// Counts a request of that many bytes.
-  bool isFlooding(std::size_t size);
-
   template <class Request, class... Arguments>
   void push(Arguments&&... arguments);
-  void defer(qm::NetworkLayerEvent::Action action);
 
   void handleRequest(const Message::Request& request, const Serial& serial);
   void handlePolicyRequest(const Message::Request& request, const Serial& serial);
+  void handleAuthenticateRequest(const Message::AuthenticateRequest& request);
+  void handlePingRequest(const Message::Ping& ping);
 
-  // `arrival` is when the request came, in microseconds.
-  void handleAuthenticateRequest(const Message::AuthenticateRequest& request, int64_t arrival);
-  void handlePingRequest(const Message::Ping& ping, int64_t arrival);
-
-  bool isBehind() const;
+  /// Whether more would reach the client too late.
+  bool isBehind(std::size_t most_memory = SIZE_MAX) const;
 
   const ClientId client_id_;
   const std::shared_ptr<ykt::net::Connection> connection_;
-  Queue& network_queue_;
   IClientLayer& client_layer_;
+  const std::chrono::steady_clock::time_point connected_at_ = std::chrono::steady_clock::now();
+
+  std::atomic<bool> authenticated_ = false;  ///< the client layer knows of the client
+  std::atomic<bool> supports_calibration_message_ = false;
 
   // Touched on the io thread only.
-  std::chrono::steady_clock::time_point second_began_;
-  std::size_t requests_ = 0;  ///< in the second that began then
+  bool device_center_origin_ = true;
+  int request_weight_ = 1;  ///< of the request in hand, as work of the connection
 
   // Touched on the network thread only.
-  bool authenticated_ = false;  ///< the client layer knows of the client
-  bool supports_calibration_message_ = false;
+  std::optional<std::int64_t> taken_;  ///< by the client, when it was last asked about
+  std::chrono::steady_clock::time_point read_at_ = connected_at_;
 };
 
 }  // namespace vesk

@@ -8,10 +8,8 @@
 
 namespace vesk {
 
-ClientConnectionManager::ClientConnectionManager(IClientLayer& client_layer,
-                                                 ClientConnection::Queue& network_queue,
-                                                 ServiceStatusObserver* observer)
-    : client_layer_(client_layer), network_queue_(network_queue), observer_(observer) {
+ClientConnectionManager::ClientConnectionManager(IClientLayer& client_layer, ServiceStatusObserver* observer)
+    : client_layer_(client_layer), observer_(observer) {
   VESK_LOG_INFO(console, "ClientConnectionManager started ({}.{} - {})", kLibraryVersion, 0, BuildRevision());
 }
 
@@ -25,8 +23,7 @@ void ClientConnectionManager::onClientConnected(const std::shared_ptr<ykt::net::
   {
     std::lock_guard lock(mutex_);
     const ClientId client_id = ++last_client_id_;
-    connections_.emplace(
-        client_id, std::make_unique<ClientConnection>(client_id, connection, network_queue_, client_layer_));
+    connections_.emplace(client_id, std::make_unique<ClientConnection>(client_id, connection, client_layer_));
   }
   if (observer_ != nullptr) observer_->clientConnected();
 }
@@ -55,14 +52,14 @@ ClientConnection* ClientConnectionManager::findConnection(ClientId client_id) {
   return client == connections_.end() ? nullptr : client->second.get();
 }
 
-void ClientConnectionManager::closeStalledConnections() {
-  std::vector<ClientConnection*> stalled;
+void ClientConnectionManager::closeIdleConnections() {
+  std::vector<std::shared_ptr<ykt::net::Connection>> idle;
   {
     std::lock_guard lock(mutex_);
     for (const auto& [client_id, client] : connections_)
-      if (client->hasStalled()) stalled.push_back(client.get());
+      if (!client->isWorthKeeping()) idle.push_back(client->connection());
   }
-  for (ClientConnection* client : stalled) client->giveUp();
+  for (const auto& connection : idle) connection->close();
 }
 
 void ClientConnectionManager::deleteClosedConnections() {

@@ -18,8 +18,7 @@ namespace vesk {
 class ClientConnectionManager final : public ykt::net::ServerListener {
  public:
   /// `observer` may be null.
-  ClientConnectionManager(IClientLayer& client_layer, ClientConnection::Queue& network_queue,
-                          ServiceStatusObserver* observer);
+  ClientConnectionManager(IClientLayer& client_layer, ServiceStatusObserver* observer);
   /// Deletes all sessions. No server may know of the manager any more.
   ~ClientConnectionManager();
   ClientConnectionManager(const ClientConnectionManager&) = delete;
@@ -33,14 +32,13 @@ class ClientConnectionManager final : public ykt::net::ServerListener {
   // For the network thread.
   /// Null when the client has gone.
   ClientConnection* findConnection(ClientId client_id);
-  /// Ends the connections of clients that have stopped reading.
-  void closeStalledConnections();
+  /// Ends the connections of clients that don't log in or have stopped reading.
+  void closeIdleConnections();
   /// Deletes the sessions of clients that have gone; the client layer hears of it now.
   void deleteClosedConnections();
 
  private:
   IClientLayer& client_layer_;
-  ClientConnection::Queue& network_queue_;
   ServiceStatusObserver* const observer_;
 
   /// Guards all below. Never held while a session is closed or deleted: that waits for an io thread, which

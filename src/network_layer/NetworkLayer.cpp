@@ -1,5 +1,7 @@
 #include "network_layer/NetworkLayer.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <chrono>
 
@@ -13,8 +15,8 @@ using namespace std::chrono_literals;
 using ykt::net::Server;
 
 constexpr std::chrono::milliseconds kPollTimeout = 50ms;
-/// So many requests, then so many events: neither can keep the other waiting.
 constexpr int kMaxPerTurn = 100;
+constexpr auto kRetryDelay = 3s;
 
 template <class News>
 Message::Message makeMessage(const News& news) {
@@ -27,7 +29,7 @@ Message::Message makeMessage(const News& news) {
 
 NetworkLayer::NetworkLayer(IClientLayer& client_layer, ServiceStatusObserver* observer)
     : client_layer_(client_layer),
-      connection_manager_(client_layer, network_queue_, observer),
+      connection_manager_(client_layer, observer),
       total_events_(StatsCounterSet::instance().counter("NetworkLayer::total_events")),
       total_dark_frames_(StatsCounterSet::instance().counter("NetworkLayer::total_dark_frames")) {}
 
@@ -35,49 +37,58 @@ NetworkLayer::~NetworkLayer() { stop(); }
 
 bool NetworkLayer::start(const std::vector<std::shared_ptr<Server>>& tcp_servers,
                          const std::shared_ptr<Server>& local_server) {
-  if (startServer(local_server)) local_server_ = local_server;
-  const auto started = std::find_if(tcp_servers.begin(), tcp_servers.end(),
-                                    [this](const auto& server) { return startServer(server); });
-  if (started != tcp_servers.end()) tcp_server_ = *started;
+  if (local_server) local_.candidates.push_back({local_server});
+  for (const auto& server : tcp_servers)
+    if (server) tcp_.candidates.push_back({server});
+  open(local_);
+  open(tcp_);
 
-  if (!local_server_ && !tcp_server_) return false;
+  if (!local_.server && !tcp_.server) return false;
   worker_thread_ = platform::Thread("network layer", [this] { poll_client_layer(); });
   return true;
 }
 
-bool NetworkLayer::startServer(const std::shared_ptr<Server>& server) {
-  if (!server) return false;
+void NetworkLayer::open(Entrance& entrance) {
+  const auto started = std::find_if(entrance.candidates.begin(), entrance.candidates.end(),
+                                    [this](Candidate& candidate) { return startServer(candidate); });
+  if (started != entrance.candidates.end()) entrance.server = started->server;
+  next_attempt_ = std::chrono::steady_clock::now() + kRetryDelay;
+}
+
+bool NetworkLayer::startServer(Candidate& candidate) {
+  Server& server = *candidate.server;
+  if (!server.addListener(&connection_manager_)) return report(candidate, "Failed to add server listener!");
   try {
-    if (!server->addListener(&connection_manager_)) {
-      VESK_LOG_ERROR(server, "Failed to add server listener!");
-      return false;
-    }
-    server->start();
+    server.start();
     return true;
   } catch (const std::exception& error) {
-    VESK_LOG_ERROR(server, "Exception starting server: {}", error.what());
-    server->removeListener(&connection_manager_);
-    return false;
+    server.removeListener(&connection_manager_);
+    return report(candidate, fmt::format("Exception starting server: {}", error.what()));
   }
+}
+
+/// Once, however often the server is tried again.
+bool NetworkLayer::report(Candidate& candidate, const std::string& problem) {
+  if (candidate.problem != problem) VESK_LOG_ERROR(server, "{}", problem);
+  candidate.problem = problem;
+  return false;
 }
 
 void NetworkLayer::stop() {
   stop_requested_ = true;
-  network_queue_.close();
   worker_thread_.join();
 
-  stopServer(local_server_, "Local");
-  stopServer(tcp_server_, "TCP");
-  while (runNextRequest()) continue;
+  close(local_);
+  close(tcp_);
   connection_manager_.deleteClosedConnections();
 }
 
-void NetworkLayer::stopServer(const std::shared_ptr<Server>& server, const char* name) {
-  if (!server) return;
-  server->removeListener(&connection_manager_);
-  VESK_LOG_INFO(console, "Stopping VeskC {} Server", name);
-  server->stop();
-  VESK_LOG_INFO(console, "VeskC {} Server Stopped", name);
+void NetworkLayer::close(const Entrance& entrance) {
+  if (!entrance.server) return;
+  entrance.server->removeListener(&connection_manager_);
+  VESK_LOG_INFO(console, "Stopping VeskC {} Server", entrance.name);
+  entrance.server->stop();
+  VESK_LOG_INFO(console, "VeskC {} Server Stopped", entrance.name);
 }
 
 void NetworkLayer::poll_client_layer() {
@@ -90,12 +101,13 @@ void NetworkLayer::poll_client_layer() {
 }
 
 void NetworkLayer::takeTurn() {
-  int requests = 0;
-  while (requests < kMaxPerTurn && runNextRequest()) ++requests;
-  connection_manager_.closeStalledConnections();
+  connection_manager_.closeIdleConnections();
   connection_manager_.deleteClosedConnections();
+  if (std::chrono::steady_clock::now() >= next_attempt_)
+    for (Entrance* entrance : {&local_, &tcp_})
+      if (!entrance->server) open(*entrance);
 
-  std::chrono::milliseconds timeout = requests < kMaxPerTurn ? kPollTimeout : 0ms;
+  std::chrono::milliseconds timeout = kPollTimeout;
   for (int events = 0; events < kMaxPerTurn; ++events) {
     const auto event = client_layer_.PopOutputEvent(timeout);
     if (!event) {
@@ -106,14 +118,6 @@ void NetworkLayer::takeTurn() {
     ++total_events_;
     timeout = 0ms;
   }
-}
-
-bool NetworkLayer::runNextRequest() {
-  const auto request = network_queue_.pop(0ms);
-  if (!request) return false;
-  if (ClientConnection* const client = connection_manager_.findConnection(request->client_id))
-    request->action(*client);
-  return true;
 }
 
 template <class Deliver>

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <string>
 #include <vector>
@@ -16,8 +17,8 @@ namespace vesk {
 
 /// Speaks with the clients: takes their requests to the client layer and sends them its news.
 ///
-/// The service has one, which is started once. One thread of its own sends; requests arrive on the servers'
-/// io threads.
+/// The service has one, which is started once. One thread of its own sends the news; requests arrive, and are
+/// answered, on the servers' io threads.
 class NetworkLayer : private IClientEventOutHandler {
  public:
   /// `client_layer` must outlive the layer. `observer` may be null.
@@ -28,7 +29,8 @@ class NetworkLayer : private IClientEventOutHandler {
   NetworkLayer& operator=(const NetworkLayer&) = delete;
 
   /// Starts the local server and the first TCP server that can be started; false when none can. Either may be
-  /// missing.
+  /// missing. If only one of them could, the other is tried again every few seconds: what is in its way may
+  /// go.
   bool start(const std::vector<std::shared_ptr<ykt::net::Server>>& tcp_servers,
              const std::shared_ptr<ykt::net::Server>& local_server);
   void stop();
@@ -36,13 +38,25 @@ class NetworkLayer : private IClientEventOutHandler {
   bool hasFailed() const { return failed_; }
 
  private:
-  bool startServer(const std::shared_ptr<ykt::net::Server>& server);
-  void stopServer(const std::shared_ptr<ykt::net::Server>& server, const char* name);
+  struct Candidate {
+    std::shared_ptr<ykt::net::Server> server;
+    std::string problem{};  ///< that kept it from starting, as the log tells it
+  };
+  /// A way for clients to come in.
+  struct Entrance {
+    const char* name;
+    std::vector<Candidate> candidates{};         ///< of which the first that can start will do
+    std::shared_ptr<ykt::net::Server> server{};  ///< the one that has started
+  };
+
+  void open(Entrance& entrance);
+  bool startServer(Candidate& candidate);
+  static bool report(Candidate& candidate, const std::string& problem);
+  void close(const Entrance& entrance);
 
   // The network thread.
   void poll_client_layer();
   void takeTurn();
-  bool runNextRequest();
   /// Skips clients that have gone.
   template <class Deliver>
   void forEach(const std::vector<ClientId>& clients, Deliver deliver);
@@ -59,7 +73,6 @@ class NetworkLayer : private IClientEventOutHandler {
   void process(const ClientCalibEvent& event) override;
 
   IClientLayer& client_layer_;
-  ClientConnection::Queue network_queue_{"network_queue"};  ///< requests that are answered here
   ClientConnectionManager connection_manager_;
 
   StatsCounterSet::Counter& total_events_;
@@ -68,8 +81,9 @@ class NetworkLayer : private IClientEventOutHandler {
   EventStatistics<10> image_statistics_{"image"};
   EventStatistics<1000> imu_statistics_{"imu"};
 
-  std::shared_ptr<ykt::net::Server> local_server_;
-  std::shared_ptr<ykt::net::Server> tcp_server_;
+  Entrance local_{"Local"};
+  Entrance tcp_{"TCP"};
+  std::chrono::steady_clock::time_point next_attempt_;
   std::atomic<bool> stop_requested_ = false;
   std::atomic<bool> failed_ = false;
   platform::Thread worker_thread_;

@@ -28,10 +28,29 @@ std::unique_ptr<TemporaryFile> TemporaryFile::Create(const std::string& path) {
   return status.st_nlink > 0 ? std::move(file) : nullptr;
 }
 
+std::unique_ptr<TemporaryFile> TemporaryFile::TakeOver(const std::string& path) {
+  const int descriptor = ::open(path.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+  if (descriptor < 0) return nullptr;
+  if (::flock(descriptor, LOCK_EX | LOCK_NB) == 0)
+    return std::unique_ptr<TemporaryFile>(new TemporaryFile(path, descriptor));
+  ::close(descriptor);
+  return nullptr;
+}
+
 TemporaryFile::~TemporaryFile() { ::unlink(path_.c_str()); }
 
 void TemporaryFile::Write(std::string_view content) {
   if (!WriteAll(file_, content)) throw Failure(path_);
+}
+
+std::string TemporaryFile::Read() const {
+  struct stat status {};
+  if (::fstat(file_.get(), &status) != 0) throw Failure(path_);
+  std::string content(status.st_size, '\0');
+  const ssize_t count = ::pread(file_.get(), content.data(), content.size(), 0);
+  if (count < 0) throw Failure(path_);
+  content.resize(count);
+  return content;
 }
 
 void RemoveStaleFile(const std::string& path) {

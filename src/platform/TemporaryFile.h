@@ -14,12 +14,15 @@ class TemporaryFile {
  public:
   /// Null when the name is taken. Throws std::system_error when the file can't be made.
   static std::unique_ptr<TemporaryFile> Create(const std::string& path);
+  /// One that a crash has left behind. Null when there is none, also while it is alive in any process.
+  static std::unique_ptr<TemporaryFile> TakeOver(const std::string& path);
   ~TemporaryFile();
   TemporaryFile(const TemporaryFile&) = delete;
   TemporaryFile& operator=(const TemporaryFile&) = delete;
 
-  /// Throws std::system_error.
+  /// These throw std::system_error.
   void Write(std::string_view content);
+  std::string Read() const;
 
   const std::string& path() const { return path_; }
 

@@ -5,7 +5,7 @@
 #include "recording/CborMap.h"
 #include "recording/GrayJpeg.h"
 #include "recording/Mp4Reader.h"
-#include "recording/PlaybackLimits.h"
+#include "recording/PlaybackMemory.h"
 
 namespace qm {
 namespace {
@@ -40,14 +40,15 @@ Bin2Recording::Bin2Recording(const std::string& path) {
   header.calibration = map.text("calibration");
 
   const uint64_t rows = uint64_t{header.num_cameras} * header.frame_height;
-  CheckPlaybackLimits(frame_count, rows, header.frame_width);
+  PlaybackMemory memory(frame_count, rows, header.frame_width);
+  pixels = memory.pixels();
 
   for (uint64_t i = 1; i <= frame_count; ++i) {
     if (!file.read_next("FRM", sample))
       throw std::runtime_error("Failed to read metadata for frame: " + std::to_string(i));
     Frame frame = read_metadata(sample);
 
-    frame.image.create(static_cast<int>(rows), static_cast<int>(header.frame_width), CV_8UC1);
+    frame.image = memory.next_frame();
     if (!file.read_next("vide", sample) || !DecompressGrayJpeg(sample, frame.image))
       throw std::runtime_error("Failed to read image for frame: " + std::to_string(i));
     frames.push_back(std::move(frame));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <opencv2/core.hpp>
 #include <string>
 #include <vector>
@@ -20,6 +21,7 @@ struct Bin2Recording {
 
   vesk::RecordingHeader header;
   std::vector<Frame> frames;
+  std::shared_ptr<const void> pixels;  ///< what the images are in
 };
 
 }  // namespace qm

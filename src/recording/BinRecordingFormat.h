@@ -12,7 +12,9 @@ namespace qm {
 
 class BinRecordingFormat : public RecordingFormat {
  public:
-  BinRecordingFormat(const std::string& path, const vesk::RecordingHeader& header);
+  BinRecordingFormat(RecordingFile file, const vesk::RecordingHeader& header);
+  /// Takes over the frames that are in the file already, which has this size.
+  void restore(uint64_t size);
 
   void write(const vesk::RecordedFrame& frame) override;
   uint64_t finish() override;
@@ -27,13 +29,15 @@ struct BinFileHeader {
   uint32_t image_count = 0;
   uint32_t rows = 0;
   uint32_t columns = 0;
-  /// Bytes of a pixel: 1, 4 or 8. The recorder writes 1.
-  uint64_t element_size = 1;
+  /// Bytes of a pixel: 1, 4 or 8. The recorder writes 1. 0 when the end of the data must tell.
+  uint64_t element_size = 0;
 };
 
 /// Reads the header and leaves the stream at the first pixel. Throws unless exactly the pixels that it
-/// announces follow.
+/// announces follow; a compressed stream, which doesn't know its length, leaves that to `checkBinEnd`.
 BinFileHeader readBinHeader(std::istream& stream);
+/// Once so many bytes have been read behind the header.
+void checkBinEnd(std::istream& stream, const BinFileHeader& header, uint64_t bytes_read);
 
 /// Throws when the stream ends before.
 void readExact(std::istream& stream, void* buffer, size_t count);

@@ -9,7 +9,7 @@
 #include <future>
 #include <memory>
 #include <mutex>
-#include <optional>
+#include <string>
 
 #include "platform/Thread.h"
 #include "recording/RecordingFormat.h"
@@ -18,41 +18,53 @@ namespace qm {
 
 /// Writes frames to a file on a thread of its own, so that whoever captures them never waits for the disk.
 ///
-/// Frames are never dropped: a disk that is too slow costs memory, and above a gigabyte `push` waits for it.
-/// No camera gets there, only playback at full speed. Once the file can't be written the recorder has failed,
-/// logs why and takes no more frames.
+/// Frames are never dropped: a disk that is too slow costs memory. Above a gigabyte the recorder takes no
+/// more frames and has failed, or lets `push` wait when the source can wait. It has also failed, and logs
+/// why, once the file can't be written. Any thread may call it.
 class FrameRecorder {
  public:
   /// `open` creates the file; it runs on the writer thread.
-  explicit FrameRecorder(std::function<std::unique_ptr<RecordingFormat>()> open);
+  FrameRecorder(std::function<std::unique_ptr<RecordingFormat>()> open, bool source_waits);
   ~FrameRecorder() { finish(); }
 
   /// Throws what `open` has thrown. Call it once at most.
   void wait_until_open() { opened_.get(); }
 
   void push(vesk::RecordedFrame frame);
-
-  /// Writes what is queued, completes the file and returns how many frames it holds; nothing when it can't be
-  /// completed. Gives up the rest when the disk makes no progress for five seconds.
-  std::optional<uint64_t> finish();
-
   bool has_failed() const { return failed_; }
 
+  /// Lets the writer complete the file once it has written what is queued. Doesn't wait for that.
+  void close();
+  /// Whether the writer has come to its end.
+  bool has_ended() const { return ended_; }
+
+  struct Outcome {
+    uint64_t frames = 0;  ///< in the complete file; without any there is no file
+    std::string error;    ///< why some are missing, if so
+  };
+  /// Closes and waits. Gives up the rest when the disk makes no progress for five seconds.
+  Outcome finish();
+
  private:
-  void run(const std::function<std::unique_ptr<RecordingFormat>()>& open, std::promise<void> opened);
+  void run(std::function<std::unique_ptr<RecordingFormat>()> open, std::promise<void> opened);
+  void write(RecordingFormat& file);
   /// Waits for the next frame; false once there is none left.
   bool next(vesk::RecordedFrame& frame);
   void fail(const std::exception& reason);
+  /// With the mutex held.
+  void note(const std::string& error);
 
-  std::mutex mutex_;                 // guards the five below
+  const bool source_waits_;
+  std::mutex mutex_;                 // guards the six below
   std::condition_variable changed_;  // any of them
   std::deque<vesk::RecordedFrame> queue_;
   size_t queued_bytes_ = 0;
   uint64_t taken_ = 0;  // frames that have left the queue
-  bool finishing_ = false;
+  bool closed_ = false;
+  Outcome outcome_;
 
   std::atomic<bool> failed_ = false;
-  std::optional<uint64_t> written_;  ///< frames in the complete file; the writer thread's while that runs
+  std::atomic<bool> ended_ = false;
 
   std::future<void> opened_;
   vesk::platform::Thread writer_;

@@ -5,13 +5,14 @@
 #include <cstring>
 #include <stdexcept>
 
+#include "platform/RegularFile.h"
 #include "recording/BigEndian.h"
 
 namespace qm {
 namespace {
 
-/// No more than that is taken into memory at once. It is the index of ten million frames.
-constexpr uint64_t kLargestPiece = 256 << 20;
+/// No more than that is taken into memory at once. It is the index of two million frames.
+constexpr uint64_t kLargestPiece = 64 << 20;
 
 /// A stretch of the index. Reading beyond its end throws.
 class Bytes {
@@ -139,7 +140,7 @@ bool Mp4Reader::Track::next() {
   return true;
 }
 
-Mp4Reader::Mp4Reader(const std::string& path) : file_(path, std::ios::binary) {
+Mp4Reader::Mp4Reader(const std::string& path) : file_(vesk::platform::OpenRegularFile(path)) {
   file_.seekg(0, std::ios::end);
   if (!file_) throw std::runtime_error("Failed to load file: " + path);
   file_size_ = static_cast<uint64_t>(file_.tellg());

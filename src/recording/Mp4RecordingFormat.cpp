@@ -63,13 +63,22 @@ class MapWriter {
 
 }  // namespace
 
-Mp4RecordingFormat::Mp4RecordingFormat(const std::string& path, const vesk::RecordingHeader& header)
+Mp4RecordingFormat::Mp4RecordingFormat(RecordingFile file, const vesk::RecordingHeader& header)
     : header_(header),
-      file_(path),
+      file_(std::move(file)),
       video_track_(file_.add_video_track(static_cast<uint16_t>(header.frame_width),
                                          static_cast<uint16_t>(header.frame_height))),
       frame_track_(file_.add_data_track("FRM")),
       header_track_(file_.add_data_track("HDR")) {}
+
+void Mp4RecordingFormat::restore(uint64_t size, const std::vector<uint32_t>& sample_sizes) {
+  for (size_t i = 0; i + 1 < sample_sizes.size(); i += 2) {
+    if (file_.size() + sample_sizes[i] + sample_sizes[i + 1] > size) break;
+    file_.restore_sample(frame_track_, sample_sizes[i]);
+    file_.restore_sample(video_track_, sample_sizes[i + 1]);
+    ++frame_count_;
+  }
+}
 
 void Mp4RecordingFormat::write(const vesk::RecordedFrame& frame) {
   if (frame.data.size() != header_.frame_size())
@@ -89,9 +98,11 @@ void Mp4RecordingFormat::write(const vesk::RecordedFrame& frame) {
   file_.add_sample(frame_track_, map.bytes());
   file_.add_sample(video_track_, jpeg);
   ++frame_count_;
+  file_.end_frame({static_cast<uint32_t>(map.bytes().size()), static_cast<uint32_t>(jpeg.size())});
 }
 
 uint64_t Mp4RecordingFormat::finish() {
+  file_.cut(frame_track_, frame_count_);  // a full disk may have split the last one
   try {
     complete();
   } catch (const std::exception&) {  // a full disk, as a rule: the last frames make room for the index

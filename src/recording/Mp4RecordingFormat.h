@@ -11,7 +11,10 @@ namespace qm {
 /// for the whole recording, with the calibration. `Bin2Recording` reads them.
 class Mp4RecordingFormat : public RecordingFormat {
  public:
-  Mp4RecordingFormat(const std::string& path, const vesk::RecordingHeader& header);
+  Mp4RecordingFormat(RecordingFile file, const vesk::RecordingHeader& header);
+  /// Takes over the frames that are in the file already: of those whose samples have these sizes, as many as
+  /// a file of this size holds.
+  void restore(uint64_t size, const std::vector<uint32_t>& sample_sizes);
 
   void write(const vesk::RecordedFrame& frame) override;
   uint64_t finish() override;

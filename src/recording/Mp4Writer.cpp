@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <limits>
-#include <stdexcept>
+#include <utility>
 
 #include "recording/BigEndian.h"
 
@@ -205,9 +205,7 @@ void Mp4Writer::Track::locate_samples(Boxes& boxes) const {
   });
 }
 
-Mp4Writer::Mp4Writer(const std::string& path) : file_(path) {
-  if (!file_.is_open()) throw std::runtime_error("Cannot open recording file: " + path);
-
+Mp4Writer::Mp4Writer(RecordingFile file) : file_(std::move(file)) {
   Boxes boxes;
   boxes.box("ftyp", [&] {
     boxes.text("mp42", 4);
@@ -232,20 +230,28 @@ size_t Mp4Writer::add_data_track(const char (&type)[4]) {
 }
 
 void Mp4Writer::add_sample(size_t track, const std::vector<uint8_t>& sample) {
-  tracks_[track].sizes.push_back(static_cast<uint32_t>(sample.size()));
-  tracks_[track].positions.push_back(file_.size());
+  const uint64_t position = file_.size();
   file_.append(sample.data(), sample.size());
+  tracks_[track].sizes.push_back(static_cast<uint32_t>(sample.size()));
+  tracks_[track].positions.push_back(position);
+}
+
+void Mp4Writer::restore_sample(size_t track, uint32_t size) {
+  tracks_[track].sizes.push_back(size);
+  tracks_[track].positions.push_back(file_.size());
+  file_.skip(size);
 }
 
 void Mp4Writer::cut(size_t track, size_t sample) {
-  const uint64_t end = tracks_[track].positions.at(sample);
+  const std::vector<uint64_t>& positions = tracks_[track].positions;
+  const uint64_t end = sample < positions.size() ? positions[sample] : file_.size();
   for (Track& other : tracks_) {
     while (!other.positions.empty() && other.positions.back() >= end) {
       other.positions.pop_back();
       other.sizes.pop_back();
     }
   }
-  file_.recover(end);
+  file_.cut(end);
 }
 
 void Mp4Writer::finish() {

@@ -13,7 +13,7 @@ namespace qm {
 /// accepts it. Failures throw.
 class Mp4Writer {
  public:
-  explicit Mp4Writer(const std::string& path);
+  explicit Mp4Writer(RecordingFile file);
   ~Mp4Writer();
 
   /// Pictures in JPEG at 90 a second. The size is only what players show.
@@ -22,9 +22,15 @@ class Mp4Writer {
   size_t add_data_track(const char (&type)[4]);
 
   void add_sample(size_t track, const std::vector<uint8_t>& sample);
+  /// Takes over a sample of this size that is in the file already, behind the others.
+  void restore_sample(size_t track, uint32_t size);
+  /// As `RecordingFile` has it.
+  void end_frame(const std::vector<uint32_t>& sample_sizes) { file_.end_frame(sample_sizes); }
   void finish();
-  /// Goes on after a failure, without this sample of the track and all that came after it.
+  /// Goes on, also after a failure, without this sample of the track and all that came after it.
   void cut(size_t track, size_t sample);
+
+  uint64_t size() const { return file_.size(); }
 
  private:
   struct Track;

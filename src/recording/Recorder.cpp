@@ -1,6 +1,5 @@
 #include "recording/Recorder.h"
 
-#include <chrono>
 #include <utility>
 
 #include "log/Log.h"
@@ -8,45 +7,76 @@
 namespace vesk {
 
 Recorder::Recorder(std::shared_ptr<CaptureDevice> device, const RecordingSettings& settings)
-    : device_(std::move(device)), settings_(settings) {
-  start_recording();
+    : settings_(settings),
+      device_(std::move(device)),
+      current_(std::make_shared<qm::VideoRecorder>(device_, settings_)) {
   current_->wait_until_open();
-  destruction_thread_ = vesk::platform::Thread("recording ends", [this] { destruction_loop(); });
 }
 
-Recorder::~Recorder() {
-  if (running_) stop();
+bool Recorder::is_running() const {
+  const std::lock_guard lock(mutex_);
+  return current_ != nullptr;
 }
 
 bool Recorder::record(const ImageFrame& frame) {
-  if (!current_ || current_->has_failed()) return false;
-  current_->record(frame);
-  if (!settings_.frame_count || current_->frames() < *settings_.frame_count) return true;
+  std::unique_lock lock(mutex_);
+  const std::shared_ptr<CaptureDevice> device = device_;
+  const File file = current_;
+  lock.unlock();
+  if (!file) return false;
 
-  finish_recording();
-  if (settings_.repeat) start_recording();
-  return settings_.repeat;
-}
-
-std::vector<RecordingResult> Recorder::stop() {
-  VESK_LOG_INFO(console, "Stop recording");
-  if (current_) finish_recording();
-  running_ = false;
-  destruction_thread_.join();
-  return finished_;
-}
-
-void Recorder::start_recording() { current_ = std::make_shared<qm::VideoRecorder>(*device_, settings_); }
-
-void Recorder::finish_recording() { destruction_queue_.push(std::exchange(current_, nullptr)); }
-
-void Recorder::destruction_loop() {
-  for (bool last_turn = false; !last_turn;) {
-    last_turn = !running_;  // asked before the queue is emptied: nothing comes after `stop`
-    while (const auto recording = destruction_queue_.pop(std::chrono::milliseconds(50))) {
-      if (auto result = recording->finish()) finished_.push_back(std::move(*result));
-    }
+  if (!file->has_failed()) {
+    file->record(*device, frame);
+    if (!settings_.frame_count || file->frames() < *settings_.frame_count) return true;
   }
+  lock.lock();
+  if (!current_) return false;  // stopped meanwhile
+  const bool goes_on = settings_.repeat && !file->has_failed();
+  end_file();
+  if (goes_on) {
+    current_ = std::make_shared<qm::VideoRecorder>(device_, settings_);
+  } else {
+    device_.reset();
+  }
+  return goes_on;
+}
+
+void Recorder::end(const std::string& reason) {
+  const std::lock_guard lock(mutex_);
+  device_.reset();
+  if (!current_) return;
+  VESK_LOG_INFO(console, "Stop recording");
+  outcome_.error = reason;
+  end_file();
+}
+
+RecordingOutcome Recorder::stop() {
+  end("");
+  const std::lock_guard waiting(completion_);
+  std::deque<File> files;
+  {
+    const std::lock_guard lock(mutex_);
+    files.swap(closed_);
+  }
+  for (const File& file : files) {
+    const qm::FrameRecorder::Outcome outcome = file->finish();
+    const std::lock_guard lock(mutex_);
+    note(*file, outcome);
+  }
+  const std::lock_guard lock(mutex_);
+  return outcome_;
+}
+
+void Recorder::end_file() {
+  current_->close();
+  closed_.push_back(std::exchange(current_, nullptr));
+  for (; !closed_.empty() && closed_.front()->has_ended(); closed_.pop_front())
+    note(*closed_.front(), closed_.front()->finish());
+}
+
+void Recorder::note(const qm::VideoRecorder& file, const qm::FrameRecorder::Outcome& outcome) {
+  if (outcome.frames > 0) outcome_.files.push_back({outcome.frames, file.path()});
+  if (outcome_.error.empty()) outcome_.error = outcome.error;
 }
 
 }  // namespace vesk

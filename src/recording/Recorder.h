@@ -1,47 +1,63 @@
 #pragma once
 
-#include <atomic>
+#include <cstdint>
+#include <deque>
 #include <memory>
+#include <mutex>
+#include <string>
 #include <vector>
 
-#include "platform/Thread.h"
 #include "recording/VideoRecorder.h"
 
 namespace vesk {
 
+/// What has become of a recording.
+struct RecordingOutcome {
+  std::vector<RecordingResult> files;  ///< those with frames, complete and in their order
+  std::string error;                   ///< why it has ended before anybody stopped it, or else empty
+};
+
 /// Records a camera's frames, to one file or to one after the other.
 ///
-/// A tracking runner has one while it records. `record` is called on the tracking thread and never waits for
-/// the disk; files are opened and completed on other threads. The constructor waits until the first file is
-/// open, `stop` and the destructor until all are complete. So don't call them on the tracking thread or while
-/// holding a lock that it takes: only move the pointer to the recorder in and out under the lock.
+/// `Recordings` makes one for each recording and keeps it until somebody asks what has become of it, which
+/// may be after the camera has gone. `record` is called on the tracking thread and never waits for the disk;
+/// the rest may be called from any other thread.
 class Recorder {
  public:
-  /// Starts at once. Throws when the camera has no calibration or the file can't be created.
+  /// Starts at once, and waits until the first file is open. Throws when the camera has no calibration or the
+  /// file can't be created.
   Recorder(std::shared_ptr<CaptureDevice> device, const RecordingSettings& settings);
-  ~Recorder();
+  ~Recorder() { stop(); }
+
+  const RecordingSettings& settings() const { return settings_; }
+  bool is_running() const;
 
   /// Takes the frame that the camera has just delivered, in the size that it reports. False when the
   /// recording has ended: it is complete, or can't go on.
   bool record(const ImageFrame& frame);
 
-  /// Ends the recording and returns its files, each complete, in their order. Call it once.
-  std::vector<RecordingResult> stop();
+  /// Ends the recording, if it still runs, before anybody has stopped it. Doesn't wait.
+  void end(const std::string& reason);
+  /// Ends the recording, if it still runs, and waits until its files are complete.
+  RecordingOutcome stop();
 
  private:
-  void start_recording();
-  void finish_recording();
-  /// Completes the finished files, one by one.
-  void destruction_loop();
+  using File = std::shared_ptr<qm::VideoRecorder>;
 
-  const std::shared_ptr<CaptureDevice> device_;
+  // With the mutex held:
+  void end_file();
+  void note(const qm::VideoRecorder& file, const qm::FrameRecorder::Outcome& outcome);
+
   const RecordingSettings settings_;
-  std::shared_ptr<qm::VideoRecorder> current_;
 
-  EventQueue<qm::VideoRecorder> destruction_queue_{"destruction_queue"};
-  std::atomic<bool> running_ = true;
-  std::vector<RecordingResult> finished_;  // belongs to the destruction thread while that runs
-  platform::Thread destruction_thread_;
+  /// Held by whoever waits for the files. Taken before `mutex_`.
+  std::mutex completion_;
+
+  mutable std::mutex mutex_;               ///< guards all below; never held while the disk works
+  std::shared_ptr<CaptureDevice> device_;  ///< let go with the end of the recording
+  File current_;
+  std::deque<File> closed_;  ///< those that are still being written
+  RecordingOutcome outcome_;
 };
 
 }  // namespace vesk

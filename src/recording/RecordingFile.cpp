@@ -1,41 +1,52 @@
 #include "recording/RecordingFile.h"
 
-#include <filesystem>
 #include <stdexcept>
+#include <system_error>
+#include <utility>
 
 namespace qm {
 
-RecordingFile::RecordingFile(const std::string& path) : path_(path), file_(path, std::ios::binary) {}
+RecordingFile::RecordingFile(std::unique_ptr<ClientFile> file, std::unique_ptr<ClientFile> calibration,
+                             std::unique_ptr<RecordingIndex> index)
+    : calibration_(std::move(calibration)), file_(std::move(file)), index_(std::move(index)) {}
 
 void RecordingFile::append(const void* data, size_t size) {
-  file_.write(static_cast<const char*>(data), static_cast<std::streamsize>(size));
-  check();
+  write(size_, data, size);
   size_ += size;
 }
 
-void RecordingFile::overwrite(uint64_t position, const void* data, size_t size) {
-  file_.seekp(static_cast<std::streamoff>(position));
-  file_.write(static_cast<const char*>(data), static_cast<std::streamsize>(size));
-  file_.seekp(0, std::ios::end);
-  check();
+void RecordingFile::end_frame(const std::vector<uint32_t>& sample_sizes) {
+  if (index_) index_->add(sample_sizes);
+  take_name();
 }
 
-void RecordingFile::recover(uint64_t size) {
-  file_.close();
-  file_.clear();
-  std::filesystem::resize_file(path_, size);
-  file_.open(path_, std::ios::binary | std::ios::in | std::ios::out | std::ios::ate);
-  check();
+void RecordingFile::overwrite(uint64_t position, const void* data, size_t size) {
+  write(position, data, size);
+}
+
+void RecordingFile::cut(uint64_t size) {
+  file_->file().Truncate(size);
   size_ = size;
 }
 
 void RecordingFile::close() {
-  file_.close();
-  check();
+  take_name();
+  file_.reset();
+  index_.reset();
 }
 
-void RecordingFile::check() const {
-  if (!file_) throw std::runtime_error("Cannot write frame to: " + path_);
+void RecordingFile::take_name() {
+  if (std::exchange(has_name_, true)) return;
+  if (calibration_) calibration_->take_name();
+  file_->take_name();
+}
+
+void RecordingFile::write(uint64_t position, const void* data, size_t size) {
+  try {
+    file_->file().Write(position, data, size);
+  } catch (const std::system_error& error) {
+    throw std::runtime_error("Cannot write frame to: " + std::string(error.what()));
+  }
 }
 
 }  // namespace qm

@@ -2,35 +2,50 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <fstream>
+#include <filesystem>
+#include <memory>
 #include <string>
+#include <vector>
+
+#include "recording/ClientFile.h"
+#include "recording/RecordingIndex.h"
 
 namespace qm {
 
-/// A file that grows at its end. Every failure throws and names the file, from the first write on.
+/// A recording that grows at its end. It takes its name with the first frame, and its calibration does, too.
+/// Every failure throws and names the file.
 class RecordingFile {
  public:
-  /// Replaces an existing file.
-  explicit RecordingFile(const std::string& path);
+  /// The calibration and the index may be missing.
+  RecordingFile(std::unique_ptr<ClientFile> file, std::unique_ptr<ClientFile> calibration,
+                std::unique_ptr<RecordingIndex> index);
+  /// One that neither has.
+  RecordingFile(const std::filesystem::path& path)
+      : RecordingFile(std::make_unique<ClientFile>(path), nullptr, nullptr) {}
+  RecordingFile(const std::string& path) : RecordingFile(std::filesystem::path(path)) {}
 
   void append(const void* data, size_t size);
+  /// What has been appended since the last call is a whole frame, with samples of these sizes.
+  void end_frame(const std::vector<uint32_t>& sample_sizes);
+  /// Passes over what is in the file already.
+  void skip(uint64_t size) { size_ += size; }
   /// Changes what is already there.
   void overwrite(uint64_t position, const void* data, size_t size);
-  /// Goes on after a failure, with the first `size` bytes. Throws when that can't be done.
-  void recover(uint64_t size);
-  /// Nothing has gone wrong once this returns.
+  /// Goes on with the first `size` bytes, also after a failure.
+  void cut(uint64_t size);
   void close();
 
-  bool is_open() const { return file_.is_open(); }
-  bool has_failed() const { return !file_; }
   uint64_t size() const { return size_; }
 
  private:
-  void check() const;
+  void take_name();
+  void write(uint64_t position, const void* data, size_t size);
 
-  const std::string path_;
-  std::ofstream file_;
+  std::unique_ptr<ClientFile> calibration_;
+  std::unique_ptr<ClientFile> file_;
+  std::unique_ptr<RecordingIndex> index_;
   uint64_t size_ = 0;
+  bool has_name_ = false;
 };
 
 }  // namespace qm

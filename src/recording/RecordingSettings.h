@@ -2,8 +2,11 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
+
+#include "recording/ClientFile.h"
 
 namespace vesk {
 
@@ -22,16 +25,15 @@ struct RecordingSettings {
 
 }  // namespace vesk
 
-/// The files that a recording may write. Their names come from clients, who must not be able to harm other
-/// files: relative names stay within the user accessible directory, absolute ones need the extension of what
-/// is written, and an existing file is replaced only by its like. All else throws.
+/// The files that a recording writes. Relative names stay within the user accessible directory, absolute ones
+/// need the extension of what is written. All else throws, and so does what `ClientFile` refuses.
 namespace qm {
 
-/// Chooses the name of the next recording and reserves it with an empty file. A name that isn't the client's
-/// alone starts with the time, and with a number when that is taken.
-std::filesystem::path ReserveRecordingFile(const vesk::RecordingSettings& settings);
+/// A name that isn't the client's alone starts with the time, and with a number when that is taken.
+std::unique_ptr<ClientFile> CreateRecordingFile(const vesk::RecordingSettings& settings);
 
-void WriteCalibrationFile(const vesk::RecordingSettings& settings, const std::filesystem::path& recording,
-                          const std::string& calibration);
+std::unique_ptr<ClientFile> CreateCalibrationFile(const vesk::RecordingSettings& settings,
+                                                  const std::filesystem::path& recording,
+                                                  const std::string& calibration);
 
 }  // namespace qm

@@ -29,45 +29,44 @@ vesk::RecordingHeader describe(const vesk::CaptureDevice& device) {
 
 }  // namespace
 
-VideoRecorder::VideoRecorder(vesk::CaptureDevice& device, const vesk::RecordingSettings& settings)
-    : device_(device), settings_(settings), writer_([this] { return open(); }) {}
+VideoRecorder::VideoRecorder(const std::shared_ptr<vesk::CaptureDevice>& device,
+                             const vesk::RecordingSettings& settings)
+    : settings_(settings), writer_([this, device] { return open(*device); }, device->waits_for_reader()) {}
 
-std::unique_ptr<RecordingFormat> VideoRecorder::open() {
+std::unique_ptr<RecordingFormat> VideoRecorder::open(const vesk::CaptureDevice& device) {
   if (settings_.frame_count) {
     VESK_LOG_INFO(console, "Start recording. {} frames requested", *settings_.frame_count);
   } else {
     VESK_LOG_INFO(console, "Start recording");
   }
-  const vesk::RecordingHeader header = describe(device_);
-  path_ = ReserveRecordingFile(settings_);
-  std::unique_ptr<RecordingFormat> file;
-  if (settings_.format == "bin") {
-    WriteCalibrationFile(settings_, path_, header.calibration);
-    file = std::make_unique<BinRecordingFormat>(path_, header);
-  } else {
-    file = std::make_unique<Mp4RecordingFormat>(path_, header);
-  }
+  const bool is_raw = settings_.format == "bin";
+  const vesk::RecordingHeader header = describe(device);
+  auto recording = CreateRecordingFile(settings_);
+  path_ = recording->path();
+  auto calibration = is_raw ? CreateCalibrationFile(settings_, path_, header.calibration) : nullptr;
+  auto index = std::make_unique<RecordingIndex>(settings_.format, *recording, header);
+  RecordingFile file(std::move(recording), std::move(calibration), std::move(index));
   VESK_LOG_INFO(console, "Recording started: {}", path_.filename().string());
-  return file;
+  if (is_raw) return std::make_unique<BinRecordingFormat>(std::move(file), header);
+  return std::make_unique<Mp4RecordingFormat>(std::move(file), header);
 }
 
-void VideoRecorder::record(const vesk::ImageFrame& frame) {
+void VideoRecorder::record(const vesk::CaptureDevice& device, const vesk::ImageFrame& frame) {
   vesk::RecordedFrame recorded;
-  recorded.gain = static_cast<uint32_t>(device_.get_gain());
-  recorded.pulse_width = device_.get_led_pulse_width().value_or(0);
-  recorded.exposure = device_.get_exposure();
-  recorded.timestamp = device_.get_last_frame_time();
+  recorded.gain = static_cast<uint32_t>(device.get_gain());
+  recorded.pulse_width = device.get_led_pulse_width().value_or(0);
+  recorded.exposure = device.get_exposure();
+  recorded.timestamp = device.get_last_frame_time();
   recorded.illuminated = !frame.dark;
   recorded.frame_number = ++frames_;
   recorded.data.assign(frame.begin(), frame.end());
   writer_.push(std::move(recorded));
 }
 
-std::optional<vesk::RecordingResult> VideoRecorder::finish() {
-  const std::optional<uint64_t> written = writer_.finish();
-  if (!written) return {};
-  VESK_LOG_INFO(console, "Written recording to: {}", path_.string());
-  return vesk::RecordingResult{*written, path_};
+FrameRecorder::Outcome VideoRecorder::finish() {
+  FrameRecorder::Outcome outcome = writer_.finish();
+  if (outcome.frames > 0) VESK_LOG_INFO(console, "Written recording to: {}", path_.string());
+  return outcome;
 }
 
 }  // namespace qm

@@ -3,10 +3,9 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
-#include <optional>
+#include <string>
 
 #include "Capture/CaptureDevice.h"
-#include "events/EventQueue.h"
 #include "recording/FrameRecorder.h"
 #include "recording/RecordingSettings.h"
 
@@ -16,27 +15,32 @@ namespace qm {
 ///
 /// Made and fed by the tracking thread, which it never makes wait. Whoever finishes it waits until the file
 /// is complete.
-class VideoRecorder : public vesk::Event {
+class VideoRecorder {
  public:
-  /// The device must outlive the recorder.
-  VideoRecorder(vesk::CaptureDevice& device, const vesk::RecordingSettings& settings);
+  /// Keeps the device only until the file is open.
+  VideoRecorder(const std::shared_ptr<vesk::CaptureDevice>& device, const vesk::RecordingSettings& settings);
 
   /// Throws when there can be no recording.
   void wait_until_open() { writer_.wait_until_open(); }
   bool has_failed() const { return writer_.has_failed(); }
 
   /// Takes a copy of the frame that the device has just delivered.
-  void record(const vesk::ImageFrame& frame);
+  void record(const vesk::CaptureDevice& device, const vesk::ImageFrame& frame);
   /// Those recorded so far.
   uint64_t frames() const { return frames_; }
 
-  /// Completes the file. Nothing when that fails, or when there is none.
-  std::optional<vesk::RecordingResult> finish();
+  /// Ends the recording without waiting for the disk.
+  void close() { writer_.close(); }
+  /// Whether `finish` no longer waits.
+  bool has_ended() const { return writer_.has_ended(); }
+  /// Completes the file.
+  FrameRecorder::Outcome finish();
+  /// Once it is open.
+  const std::filesystem::path& path() const { return path_; }
 
  private:
-  std::unique_ptr<RecordingFormat> open();
+  std::unique_ptr<RecordingFormat> open(const vesk::CaptureDevice& device);
 
-  vesk::CaptureDevice& device_;
   const vesk::RecordingSettings settings_;
   uint64_t frames_ = 0;
   std::filesystem::path path_;  ///< set by the writer

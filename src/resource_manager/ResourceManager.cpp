@@ -1,14 +1,15 @@
 #include "resource_manager/ResourceManager.h"
 
 #include <algorithm>
+#include <iterator>
 #include <mutex>
-#include <sstream>
+#include <set>
 #include <stdexcept>
 
 #include "platform/Directories.h"
 #include "platform/Environment.h"
-#include "platform/Memory.h"
 #include "platform/Module.h"
+#include "platform/RegularFile.h"
 #include "platform/ReplaceFile.h"
 #include "streams/DecompressionStream.h"
 #include "streams/StreamAdapter.h"
@@ -43,18 +44,8 @@ std::string FindUserDirectory() {
 
 template <typename Codec>
 std::unique_ptr<std::istream> Decompress(std::unique_ptr<std::istream> file) {
-  DecompressionStream<Codec> decompressor(std::make_unique<InputStreamAdapter>(std::move(file)));
-  auto content = std::make_unique<std::stringstream>();
-  std::vector<char> chunk(1 << 20);
-  // A small file may hold more than the machine can. The stream takes up to twice its content while it grows.
-  auto room = static_cast<int64_t>(platform::AvailableMemory() / 3);
-  while (const int64_t count = decompressor.Read(chunk.data(), chunk.size())) {
-    if (count < 0) throw std::runtime_error("Failed to read chunk from the decompressor.");
-    room -= count;
-    if (room < 0) throw std::runtime_error("The file holds too much to be decompressed into memory");
-    if (!content->write(chunk.data(), count)) throw std::bad_alloc();
-  }
-  return content;
+  return MakeStandardStream(
+      std::make_unique<DecompressionStream<Codec>>(std::make_unique<InputStreamAdapter>(std::move(file))));
 }
 
 bool EnsureDirectory(const std::filesystem::path& path) {
@@ -70,18 +61,13 @@ std::unique_ptr<std::istream> ResourceManager::OpenStream(const std::string& nam
                                                           ResourceLocation location) const {
   const std::filesystem::path path =
       location == ResourceLocation::Root ? name : Directory(location) + "/" + name;
-  auto file = std::make_unique<std::ifstream>(path, std::ios::binary);
+  auto file = std::make_unique<std::ifstream>(platform::OpenRegularFile(path));
   const bool isZstd = path.extension() == ".zst";
-  if (!file->good() || std::filesystem::is_directory(path) || (isZstd && file->peek() == EOF)) {
+  if (!file->good() || (isZstd && file->peek() == EOF))
     throw std::runtime_error("Failed to load file: " + path.string());
-  }
-  try {
-    if (isZstd) return Decompress<Zstd>(std::move(file));
-    if (path.extension() == ".bz2") return Decompress<BZip2>(std::move(file));
-    return file;
-  } catch (const std::bad_alloc&) {
-    throw std::runtime_error("Failed to load file: " + path.string());
-  }
+  if (isZstd) return Decompress<Zstd>(std::move(file));
+  if (path.extension() == ".bz2") return Decompress<BZip2>(std::move(file));
+  return file;
 }
 
 bool ResourceManager::Exists(const std::string& name, ResourceLocation location) const {
@@ -181,6 +167,24 @@ std::string ResourceManager::ControlPanelConfigPath() {
 }
 std::string ResourceManager::InstallInfoPath() { return ExecutableDirectory() + "/install_info.json"; }
 std::string ResourceManager::CaCertPath() { return ExecutableDirectory() + "/cacert.pem"; }
+
+bool ResourceManager::IsServiceFile(const std::filesystem::path& path) {
+  static const std::set<std::string> kNames{"CaptureDeviceConfig.json",  "ServerConfig.json",
+                                            "calibration.json",          "cameras.json",
+                                            "client_config.json",        "config.json",
+                                            "control_panel_config.json", "custom_device_transforms.json",
+                                            "default_device.json",       "hand_tracker_config.json",
+                                            "install_info.json",         "override_config.json",
+                                            "user_bone_lengths.json"};
+  const std::string name = path.filename();
+  if (HasExtension(name, "qdat") || HasExtension(name, "unfinished")) return true;
+  if (kNames.count(name) == 0 && name.rfind("dravik-fdg-cal-", 0) != 0) return false;
+  const std::string folders[] = {UserAccessibleDirectory(), ExecutableDirectory(), MakerDataDirectory()};
+  return std::any_of(std::begin(folders), std::end(folders), [&](const std::string& folder) {
+    std::error_code ignored;  // of folders that don't exist
+    return std::filesystem::equivalent(folder, path.parent_path(), ignored);
+  });
+}
 
 std::ifstream ResourceManager::OpenConfigFile() { return std::ifstream(ConfigFilePath()); }
 std::ifstream ResourceManager::OpenHandTrackerConfig() { return std::ifstream(HandTrackerConfigPath()); }

@@ -24,8 +24,9 @@ class IResourceManager {
  public:
   virtual ~IResourceManager() = default;
 
-  /// Opens a resource for reading. ".zst" and ".bz2" files are decompressed into memory first. Throws when
-  /// the file is missing, unreadable or damaged.
+  /// Opens a regular file for reading. ".zst" and ".bz2" files are decompressed while they are read, from
+  /// start to end only. Throws when the file is missing or unreadable, and while it is read where it is
+  /// damaged.
   virtual std::unique_ptr<std::istream> OpenStream(const std::string& name,
                                                    ResourceLocation location) const = 0;
 
@@ -90,6 +91,10 @@ class ResourceManager : public IResourceManager {
   static std::string ControlPanelConfigPath();
   static std::string InstallInfoPath();
   static std::string CaCertPath();
+
+  /// Whether the service reads a file of this path, or would if there were one: settings, a model, the
+  /// calibration of a camera or the index of an unfinished recording. Nobody else may choose what it holds.
+  static bool IsServiceFile(const std::filesystem::path& path);
 
   // A missing file gives a stream in the failed state.
   static std::ifstream OpenConfigFile();

@@ -27,6 +27,7 @@
 #include "network_layer/NetworkLayer.h"
 #include "platform/Environment.h"
 #include "platform/ReplaceFile.h"
+#include "recording/RecordingIndex.h"
 #include "resource_manager/ResourceManager.h"
 
 namespace vesk {
@@ -106,7 +107,14 @@ ServerMain::ServerMain(ServerListeningSettings settings) : settings_(complete(st
   stats_ = std::make_unique<StatsThread>(StatsPeriod());
 }
 
-ServerMain::~ServerMain() { Stop(); }
+ServerMain::~ServerMain() {
+  Stop();
+  if (!control_server_->IsAnswering()) return;
+  (void)control_server_.release();
+  (void)client_layer_.release();
+  (void)core_layer_.release();
+  (void)device_layer_.release();
+}
 
 /// The first handler that answers wins, so their order counts.
 void ServerMain::addHandlers() {
@@ -142,6 +150,7 @@ void ServerMain::Start() {
   state_ = ServerState::Starting;
   if (settings_.observer) settings_.observer->onServerStarting();
 
+  completion_ = platform::Thread("complete files", qm::CompleteRecordings);
   core_layer_->Start();
   client_layer_->start();
   const auto local_server = createLocalServer(settings_.pipe_name);
@@ -183,6 +192,8 @@ void ServerMain::Stop() {
   state_ = ServerState::Stopped;
   stats_->stop();
 }
+
+bool ServerMain::HasLeftWork() { return BroadcastServerHost::Instance() != nullptr; }
 
 bool ServerMain::IsRunning() const {
   return state_ == ServerState::Running && !core_layer_->hasFailed() && !client_layer_->hasFailed() &&

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 
+#include "platform/Thread.h"
 #include "server_main/ConsoleRedirection.h"
 #include "server_main/ServerListeningSettings.h"
 #include "server_main/StatsThread.h"
@@ -28,7 +29,7 @@ class ServerMain {
  public:
   /// Reads "ServerConfig.json" beside the program on top of the settings. Throws when a part can't be made.
   explicit ServerMain(ServerListeningSettings settings = {});
-  /// Stops.
+  /// Stops. Waits for no client's request: what one that is still at work may use is left to it.
   ~ServerMain();
   ServerMain(const ServerMain&) = delete;
   ServerMain& operator=(const ServerMain&) = delete;
@@ -38,6 +39,9 @@ class ServerMain {
   void Stop();
   /// False before and after, and once a part has given up.
   bool IsRunning() const;
+  /// Whether a request is at work that has outlived its server. The process must then end without destroying
+  /// anything else, too.
+  static bool HasLeftWork();
 
  private:
   enum class ServerState { Starting, Running, Stopping, Stopped };
@@ -58,6 +62,7 @@ class ServerMain {
   std::unique_ptr<NetworkLayer> network_layer_;
   std::unique_ptr<qm::Gen1Monitor> legacy_monitor_;
   std::unique_ptr<StatsThread> stats_;
+  platform::Thread completion_;  ///< of recordings that a service has left unfinished when it died
 };
 
 }  // namespace vesk

@@ -6,7 +6,7 @@
 namespace vesk {
 namespace {
 
-constexpr std::size_t kBufferSize = 1024;
+constexpr std::size_t kBufferSize = 1 << 16;
 
 }  // namespace
 

@@ -1,8 +1,47 @@
 #include "streams/StreamAdapter.h"
 
 #include <algorithm>
+#include <stdexcept>
+#include <streambuf>
+#include <utility>
+#include <vector>
 
 namespace vesk {
+namespace {
+
+class InputBuffer : public std::streambuf {
+ public:
+  explicit InputBuffer(std::unique_ptr<IInputStream> stream) : stream_(std::move(stream)), buffer_(1 << 16) {}
+
+ private:
+  int_type underflow() override {
+    const std::int64_t count = stream_->Read(buffer_.data(), buffer_.size());
+    if (count < 0) throw std::runtime_error("Failed to read chunk from the decompressor.");
+    setg(buffer_.data(), buffer_.data(), buffer_.data() + count);
+    return count > 0 ? traits_type::to_int_type(buffer_.front()) : traits_type::eof();
+  }
+
+  const std::unique_ptr<IInputStream> stream_;
+  std::vector<char> buffer_;
+};
+
+class StandardStream : public std::istream {
+ public:
+  explicit StandardStream(std::unique_ptr<IInputStream> stream)
+      : std::istream(nullptr), buffer_(std::move(stream)) {
+    rdbuf(&buffer_);
+    exceptions(std::ios::badbit);  // hands on what the buffer throws
+  }
+
+ private:
+  InputBuffer buffer_;
+};
+
+}  // namespace
+
+std::unique_ptr<std::istream> MakeStandardStream(std::unique_ptr<IInputStream> stream) {
+  return std::make_unique<StandardStream>(std::move(stream));
+}
 
 std::int64_t InputStreamAdapter::Read(void* buffer, std::size_t count) {
   stream_->read(static_cast<char*>(buffer), static_cast<std::streamsize>(count));

@@ -34,6 +34,10 @@ class InputStreamAdapter : public IInputStream {
   std::unique_ptr<std::istream> owned_;
 };
 
+/// The other way round: reads a byte stream as a standard stream, from its start to its end only. Throws
+/// std::runtime_error where the data are damaged.
+std::unique_ptr<std::istream> MakeStandardStream(std::unique_ptr<IInputStream> stream);
+
 /// Writes to a standard stream.
 class OutputStreamAdapter : public IOutputStream {
  public:

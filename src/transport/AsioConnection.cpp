@@ -2,18 +2,17 @@
 
 #include <algorithm>
 #include <asio/read.hpp>
-#include <asio/write.hpp>
 #include <stdexcept>
 #include <string>
 #include <utility>
 
 #include "platform/CloseOnExec.h"
+#include "platform/UntakenBytes.h"
 
 namespace ykt::net {
 namespace {
 
-/// The longest message just fits.
-constexpr std::size_t kMaxQueued = Connection::kMaxPayload + sizeof(FrameHeader);
+constexpr std::size_t kMostUnsent = 8 << 20;
 
 }  // namespace
 
@@ -96,68 +95,90 @@ void AsioConnection<Stream>::drop(std::uint64_t session) {
 
 template <class Stream>
 void AsioConnection<Stream>::closeStream() {
+  std::vector<Completion> unsent;
   {
     std::lock_guard lock(writeMutex_);
     ++session_;
     state_ = State::Closed;
     asio::error_code ignored;
     stream_->close(ignored);
+    unsent = unsent_.clear();
   }
   {
     std::lock_guard lock(peerMutex_);
     peer_.reset();
   }
-  writing_ = false;
-  waitingSince_ = Clock::time_point::max();
-  for (const Write& write : std::exchange(writes_, {})) complete(write, false);
+  pausedRead_.reset();
+  for (const Completion& completed : unsent) completed(false);
   context_->signal([] {});  // whoever waits for a frame in hand sees that its session has ended
 }
 
 template <class Stream>
 void AsioConnection<Stream>::notifyConnected() {
   Connection::notifyConnected();
-  startRead(allocateBuffer(sizeof(FrameHeader)), sizeof(FrameHeader));
+  startRead({FrameBuffer(kLeastRead), sizeof(FrameHeader)});
 }
 
 template <class Stream>
-std::chrono::nanoseconds AsioConnection<Stream>::sendDelay() const {
-  return std::max(Clock::now() - waitingSince_.load(), Clock::duration::zero());
+Backlog AsioConnection<Stream>::backlog() const {
+  std::lock_guard lock(writeMutex_);
+  if (unsent_.empty()) return {};
+  Backlog backlog{Clock::now() - unsent_.since(), unsent_.memory(), {}};
+  vesk::platform::UntakenBytes untaken;
+  asio::error_code error;
+  stream_->io_control(untaken, error);
+  if (!error && untaken.count > 0) backlog.taken = written_ - untaken.count;
+  return backlog;
 }
 
 template <class Stream>
-void AsioConnection<Stream>::startRead(FrameBuffer buffer, std::size_t least) {
+void AsioConnection<Stream>::startRead(Read read) {
   if (state_ != State::Connected) return;
-  const auto space = asio::buffer(buffer.free(), buffer.freeSize());
-  asio::async_read(*stream_, space, asio::transfer_at_least(least),
-                   [self = self(), stream = stream_, session = session_.load(), buffer = std::move(buffer)](
-                       const asio::error_code& error, std::size_t bytesRead) mutable {
-                     if (session != self->session_) return;
-                     if (error) return self->drop(session);
-                     self->guard([&] {
-                       const std::size_t missing = self->assembleFrames(buffer, bytesRead);
-                       if (session == self->session_) self->startRead(std::move(buffer), missing);
-                     });
-                   });
+  if (work_ >= kMostWork) {
+    pausedRead_ = std::move(read);
+    return;
+  }
+  // No more than is needed: what has been read is delivered, however much work it makes.
+  const std::size_t size = read.buffer.size();
+  const auto space = asio::buffer(read.buffer.free(), std::max(size + read.missing, kLeastRead) - size);
+  asio::async_read(
+      *stream_, space, asio::transfer_at_least(read.missing),
+      [self = self(), stream = stream_, session = session_.load(), buffer = std::move(read.buffer)](
+          const asio::error_code& error, std::size_t bytesRead) mutable {
+        if (session != self->session_) return;
+        if (error) return self->drop(session);
+        self->guard([&] {
+          const std::size_t missing = self->assembleFrames(buffer, bytesRead);
+          if (session == self->session_) self->startRead({std::move(buffer), missing});
+        });
+      });
 }
 
 template <class Stream>
-bool AsioConnection<Stream>::implSendAsync(const FrameHeader& header, ByteView payload) {
-  return state_ == State::Connected && write(session_, {buildFrame(header, payload), {}});
+void AsioConnection<Stream>::resumeReading() {
+  post([connection = weak_from_this()] {
+    const auto self = std::static_pointer_cast<AsioConnection>(connection.lock());
+    if (self && self->pausedRead_) self->startRead(*std::exchange(self->pausedRead_, std::nullopt));
+  });
 }
 
 template <class Stream>
-bool AsioConnection<Stream>::implSendSync(const FrameHeader& header, ByteView payload) {
-  return sendAndWait("implSendSync", header, payload, Clock::time_point::max());
+bool AsioConnection<Stream>::implSendAsync(const Frame* frames, std::size_t count) {
+  return write(session_, frames, count, {});
 }
 
 template <class Stream>
-bool AsioConnection<Stream>::implSendTimed(const FrameHeader& header, ByteView payload,
-                                           std::chrono::milliseconds timeout) {
-  return sendAndWait("implSendTimed", header, payload, deadlineAfter(timeout));
+bool AsioConnection<Stream>::implSendSync(const Frame& frame) {
+  return sendAndWait("implSendSync", frame, Clock::time_point::max());
 }
 
 template <class Stream>
-bool AsioConnection<Stream>::sendAndWait(const char* operation, const FrameHeader& header, ByteView payload,
+bool AsioConnection<Stream>::implSendTimed(const Frame& frame, std::chrono::milliseconds timeout) {
+  return sendAndWait("implSendTimed", frame, deadlineAfter(timeout));
+}
+
+template <class Stream>
+bool AsioConnection<Stream>::sendAndWait(const char* operation, const Frame& frame,
                                          Clock::time_point deadline) {
   if (state_ != State::Connected) return false;
   if (context_->isIoThread())
@@ -168,7 +189,7 @@ bool AsioConnection<Stream>::sendAndWait(const char* operation, const FrameHeade
   auto completed = [context = context_, outcome](bool written) {
     context->signal([&] { *outcome = written; });
   };
-  if (!write(session, {buildFrame(header, payload), std::move(completed)})) return false;
+  if (!write(session, &frame, 1, std::move(completed))) return false;
   std::optional<bool> written;
   const bool ended = context_->waitUntil(deadline, [&] {
     written = *outcome;
@@ -176,80 +197,90 @@ bool AsioConnection<Stream>::sendAndWait(const char* operation, const FrameHeade
   });
   if (ended) return written.value_or(false);
 
+  dropLater(session);
+  return false;
+}
+
+template <class Stream>
+void AsioConnection<Stream>::dropLater(std::uint64_t session) {
   post([connection = weak_from_this(), session] {
     if (const auto late = connection.lock()) static_cast<AsioConnection&>(*late).drop(session);
   });
-  return false;
 }
 
 template <class Stream>
-void AsioConnection<Stream>::implSendRequest(const FrameHeader& header, ByteView payload) {
-  auto completed = [this, requestId = header.requestId](bool written) {
+void AsioConnection<Stream>::implSendRequest(const Frame& frame) {
+  auto completed = [this, requestId = frame.header.requestId](bool written) {
     if (!written) completeRequest(requestId);
   };
-  if (!write(session_, {buildFrame(header, payload), completed})) completeRequest(header.requestId);
+  if (!write(session_, &frame, 1, completed)) completeRequest(frame.header.requestId);
 }
 
 template <class Stream>
-bool AsioConnection<Stream>::write(std::uint64_t session, Write write) {
-  std::unique_lock lock(writeMutex_);
-  if (session != session_ || state_ != State::Connected) return false;
-  if (queuedBytes_ == 0) {
-    asio::error_code fullOrBroken;  // the queue will tell which
-    write.sent = stream_->send(asio::buffer(write.frame.data(), write.frame.size()), 0, fullOrBroken);
-    if (write.sent == write.frame.size()) {
-      lock.unlock();
-      if (write.completed) write.completed(true);
-      return true;
-    }
+bool AsioConnection<Stream>::write(std::uint64_t session, const Frame* frames, std::size_t count,
+                                   Completion completed) {
+  Buffers buffers;
+  for (std::size_t i = 0; i < count; ++i) {
+    buffers[2 * i] = {&frames[i].header, sizeof(FrameHeader)};
+    buffers[2 * i + 1] = {frames[i].payload.data(), frames[i].payload.size()};
   }
 
-  const std::size_t size = write.frame.capacity();  // the memory it takes, also when the message is short
-  const bool fits = queuedBytes_.fetch_add(size) + size <= kMaxQueued;
-  const bool begun = write.sent > 0;
-  const bool posted = context_->post([self = self(), session, fits, write = std::move(write)]() mutable {
-    if (fits) return self->startWrite(session, std::move(write));
-    self->complete(write, false);
-    self->drop(session);
+  std::unique_lock lock(writeMutex_);
+  if (session != session_ || state_ != State::Connected) return false;
+  std::size_t sent = 0;
+  if (unsent_.empty()) {
+    asio::error_code fullOrBroken;  // the io thread will find out which
+    sent = stream_->send(buffers, 0, fullOrBroken);
+    written_ += sent;
+  }
+  if (sent < asio::buffer_size(buffers)) return enqueue(session, buffers, sent, std::move(completed));
+  lock.unlock();
+  if (completed) completed(true);
+  return true;
+}
+
+/// Called with `writeMutex_` held.
+template <class Stream>
+bool AsioConnection<Stream>::enqueue(std::uint64_t session, const Buffers& buffers, std::size_t sent,
+                                     Completion completed) {
+  if (unsent_.memory() > kMostUnsent) {
+    dropLater(session);
+    return false;
+  }
+  const auto write = [self = self(), session] {
+    std::lock_guard lock(self->writeMutex_);
+    if (session == self->session_) self->writeUnsent();
+  };
+  if (unsent_.empty() && !context_->post(write)) {
+    asio::error_code ignored;
+    if (sent > 0) stream_->shutdown(Stream::shutdown_both, ignored);  // nothing may follow half a frame
+    return false;
+  }
+  for (const asio::const_buffer& buffer : buffers) {
+    const std::size_t skipped = std::min(sent, buffer.size());
+    unsent_.push(buffer + skipped);
+    sent -= skipped;
+  }
+  if (completed) unsent_.notify(std::move(completed));
+  return true;
+}
+
+/// Called with `writeMutex_` held.
+template <class Stream>
+void AsioConnection<Stream>::writeUnsent() {
+  stream_->async_write_some(unsent_.front(), [self = self(), stream = stream_, session = session_.load()](
+                                                 const asio::error_code& error, std::size_t bytesWritten) {
+    if (session != self->session_) return;
+    if (error) return self->drop(session);
+    std::vector<Completion> written;
+    {
+      std::lock_guard lock(self->writeMutex_);
+      self->written_ += bytesWritten;
+      written = self->unsent_.pop(bytesWritten);
+      if (!self->unsent_.empty()) self->writeUnsent();
+    }
+    for (const Completion& completed : written) completed(true);
   });
-  if (posted) return fits;
-
-  queuedBytes_ -= size;
-  asio::error_code ignored;
-  if (begun) stream_->shutdown(Stream::shutdown_both, ignored);  // nothing may follow half a frame
-  return false;
-}
-
-template <class Stream>
-void AsioConnection<Stream>::startWrite(std::uint64_t session, Write write) {
-  if (session != session_ || state_ != State::Connected) return complete(write, false);
-  writes_.push_back(std::move(write));
-  if (!writing_) writeNext();
-}
-
-template <class Stream>
-void AsioConnection<Stream>::writeNext() {
-  writing_ = !writes_.empty();
-  waitingSince_ = writing_ ? writes_.front().since : Clock::time_point::max();
-  if (!writing_) return;
-
-  Write write = std::move(writes_.front());
-  writes_.pop_front();
-  const auto bytes = asio::buffer(write.frame.data(), write.frame.size()) + write.sent;
-  asio::async_write(*stream_, bytes,
-                    [self = self(), stream = stream_, session = session_.load(), write = std::move(write)](
-                        const asio::error_code& error, std::size_t /*bytesWritten*/) {
-                      self->complete(write, !error);
-                      if (session != self->session_) return;
-                      if (error) return self->drop(session);
-                      self->guard([&] { self->writeNext(); });
-                    });
-}
-
-template <class Stream>
-void AsioConnection<Stream>::complete(const Write& write, bool written) {
-  queuedBytes_ -= write.frame.capacity();
-  if (write.completed) write.completed(written);
 }
 
 template class AsioConnection<asio::ip::tcp::socket>;

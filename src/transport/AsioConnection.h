@@ -1,10 +1,10 @@
 #pragma once
 
+#include <array>
 #include <asio/ip/tcp.hpp>
 #include <asio/local/stream_protocol.hpp>
 #include <atomic>
 #include <cstdint>
-#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -12,14 +12,15 @@
 
 #include "transport/AsioContext.h"
 #include "transport/Connection.h"
+#include "transport/SendQueue.h"
 
 namespace ykt::net {
 
 /// A connection over an asio socket, for TCP and for local sockets.
 ///
 /// A frame leaves on the sender's own thread when the socket takes it at once. Whatever it doesn't take goes
-/// through one queue on the io thread, which writes one frame at a time and never blocks. A peer that lets
-/// more than 64 MiB pile up is disconnected.
+/// through one queue, which the io thread writes without ever blocking. A peer that lets more than 8 MiB pile
+/// up is disconnected with the next message.
 template <class Stream>
 class AsioConnection : public Connection {
  public:
@@ -32,7 +33,7 @@ class AsioConnection : public Connection {
   void close() override;
   /// Tells the listeners, then starts reading.
   void notifyConnected() override;
-  std::chrono::nanoseconds sendDelay() const override;
+  Backlog backlog() const override;
 
  protected:
   explicit AsioConnection(std::shared_ptr<AsioContext> context);
@@ -61,56 +62,58 @@ class AsioConnection : public Connection {
 
   std::optional<typename Protocol::endpoint> peer() const;
 
-  bool implSendAsync(const FrameHeader& header, ByteView payload) override;
-  bool implSendSync(const FrameHeader& header, ByteView payload) override;
-  bool implSendTimed(const FrameHeader& header, ByteView payload, std::chrono::milliseconds timeout) override;
-  void implSendRequest(const FrameHeader& header, ByteView payload) override;
+  bool implSendAsync(const Frame* frames, std::size_t count) override;
+  bool implSendSync(const Frame& frame) override;
+  bool implSendTimed(const Frame& frame, std::chrono::milliseconds timeout) override;
+  void implSendRequest(const Frame& frame) override;
+  void resumeReading() override;
   void post(std::function<void()> task) override { context_->post(std::move(task)); }
   void runOnIoThread(const std::function<void()>& task) override { context_->run(task); }
 
  private:
   using Clock = std::chrono::steady_clock;
+  using Completion = SendQueue::Completion;
+
+  using Buffers = std::array<asio::const_buffer, 2 * kMostTogether>;
 
   enum class State { Closed, Connecting, Connected };
 
-  struct Write {
-    FrameBuffer frame;
-    std::function<void(bool written)> completed;  // may be empty
-    std::size_t sent = 0;                         // bytes of the frame that have left already
-    Clock::time_point since = Clock::now();
+  struct Read {
+    FrameBuffer buffer;
+    std::size_t missing;  // bytes without which there is nothing to deliver
   };
 
   std::shared_ptr<AsioConnection> self() {
     return std::static_pointer_cast<AsioConnection>(shared_from_this());
   }
 
-  bool sendAndWait(const char* operation, const FrameHeader& header, ByteView payload,
-                   Clock::time_point deadline);
-  bool write(std::uint64_t session, Write write);
+  bool sendAndWait(const char* operation, const Frame& frame, Clock::time_point deadline);
+  /// Doesn't tell `completed` when it returns false.
+  bool write(std::uint64_t session, const Frame* frames, std::size_t count, Completion completed);
+  bool enqueue(std::uint64_t session, const Buffers& buffers, std::size_t sent, Completion completed);
+  void dropLater(std::uint64_t session);
 
   // Io thread.
-  void startWrite(std::uint64_t session, Write write);
-  void writeNext();
-  void complete(const Write& write, bool written);
-  void startRead(FrameBuffer buffer, std::size_t least);
+  void writeUnsent();
+  void startRead(Read read);
   void adoptStream(asio::error_code& error);
   void closeStream();
   void drop(std::uint64_t session);
 
   const std::shared_ptr<AsioContext> context_;
   std::atomic<State> state_{State::Closed};  // written on the io thread
-  std::atomic<std::size_t> queuedBytes_{0};  // of the frames that have not left whole
-  std::atomic<Clock::time_point> waitingSince_{Clock::time_point::max()};  // the first of them
 
   /// Held while a frame is written or queued, so that all leave whole and in order, and while the stream
   /// opens or closes. No call under it blocks.
-  std::mutex writeMutex_;
+  mutable std::mutex writeMutex_;
+  // Guarded by `writeMutex_`:
+  SendQueue unsent_;          // while there is any, the io thread is writing
+  std::int64_t written_ = 0;  // bytes that the socket has taken
 
   // Touched on the io thread only, but for writing. Each time the connection comes up, it has a new stream,
   // and operations hold the one they began with: what is left of them can't reach its successor.
   std::shared_ptr<Stream> stream_;
-  std::deque<Write> writes_;
-  bool writing_ = false;
+  std::optional<Read> pausedRead_;  // until there is less work
 
   mutable std::mutex peerMutex_;  // guards `peer_`
   std::optional<typename Protocol::endpoint> peer_;

@@ -11,51 +11,9 @@
 
 #include "log/Log.h"
 #include "platform/Process.h"
+#include "platform/Thread.h"
 
 namespace ykt::net {
-namespace {
-
-/// The io threads of this process, which end before the static objects that they use: an application may exit
-/// with an open connection.
-class IoThreads {
- public:
-  static IoThreads& Instance() {
-    static auto& threads = *new IoThreads;
-    static const struct AtExit {
-      ~AtExit() { threads.end(); }
-    } atExit;
-    return threads;
-  }
-
-  /// False when the process exits: the thread must end at once.
-  bool add(asio::io_context& io) {
-    std::lock_guard lock(mutex_);
-    return !exiting_ && running_.insert(&io).second;
-  }
-  void remove(asio::io_context& io) {
-    std::lock_guard lock(mutex_);
-    running_.erase(&io);
-    ended_.notify_all();
-  }
-
- private:
-  void end() {
-    if (vesk::platform::ProcessId() != process_) return;  // a fork has none of the threads
-    std::unique_lock lock(mutex_);
-    exiting_ = true;
-    for (asio::io_context* io : running_) io->stop();
-    ended_.wait_for(lock, std::chrono::seconds(1), [this] { return running_.empty(); });
-  }
-
-  const int process_ = vesk::platform::ProcessId();
-  std::mutex mutex_;  // guards the rest
-  std::condition_variable ended_;
-  std::set<asio::io_context*> running_;
-  bool exiting_ = false;
-};
-
-}  // namespace
-
 struct AsioContext::Loop {
   enum class State {
     Stopped,   // nobody runs tasks
@@ -67,9 +25,10 @@ struct AsioContext::Loop {
   asio::io_context io;
   std::atomic<std::thread::id> thread{};  // the one that may run tasks now
 
-  std::mutex mutex;  // guards `state` and what `signal` changes
+  std::mutex mutex;  // guards `state`, `worker` and what `signal` changes
   std::condition_variable changed;
   State state = State::Stopped;
+  vesk::platform::Thread worker;  // the io thread
 
   std::string lastFailure;  // touched by the io thread only
 
@@ -85,8 +44,7 @@ struct AsioContext::Loop {
   void runUntilStopped() {
     thread = std::this_thread::get_id();
     const auto work = asio::make_work_guard(io);
-    const bool mayRun = IoThreads::Instance().add(io);
-    while (mayRun && !io.stopped()) {
+    while (!io.stopped()) {
       try {
         io.run();
       } catch (const std::exception& error) {
@@ -97,9 +55,52 @@ struct AsioContext::Loop {
         VESK_LOG_ERROR(console, "A task of the transport failed");
       }
     }
-    IoThreads::Instance().remove(io);
     set(State::Stopped, {});
   }
+};
+
+/// The loops of this process. Their threads end before the static objects that they use: an application may
+/// exit with an open connection.
+class AsioContext::Loops {
+ public:
+  static Loops& Instance() {
+    static auto& loops = *new Loops;
+    static const struct AtExit {
+      ~AtExit() { loops.end(); }
+    } atExit;
+    return loops;
+  }
+
+  /// False when the process exits: no thread may start any more.
+  bool add(const std::shared_ptr<Loop>& loop) {
+    std::lock_guard lock(mutex_);
+    if (exiting_) return false;
+    for (auto old = loops_.begin(); old != loops_.end();) old = old->expired() ? loops_.erase(old) : ++old;
+    loops_.insert(loop);
+    return true;
+  }
+
+ private:
+  void end() {
+    if (vesk::platform::ProcessId() != process_) return;  // a fork has none of the threads
+    {
+      std::lock_guard lock(mutex_);
+      exiting_ = true;
+    }
+    for (const auto& one : loops_) {
+      const auto loop = one.lock();
+      if (!loop) continue;
+      std::unique_lock lock(loop->mutex);
+      loop->io.stop();
+      const auto hasStopped = [&] { return loop->state == Loop::State::Stopped; };
+      if (loop->changed.wait_for(lock, std::chrono::seconds(1), hasStopped)) loop->worker.join();
+    }
+  }
+
+  const int process_ = vesk::platform::ProcessId();
+  std::mutex mutex_;  // guards the rest until the process exits
+  std::set<std::weak_ptr<Loop>, std::owner_less<>> loops_;
+  bool exiting_ = false;
 };
 
 AsioContext::AsioContext() : loop_(std::make_shared<Loop>()) {}
@@ -109,7 +110,8 @@ AsioContext::~AsioContext() {
     stop();
   } else {
     stopIoContext();
-    if (thread_.joinable()) thread_.detach();
+    std::lock_guard lock(loop_->mutex);
+    if (loop_->worker.joinable()) loop_->worker.detach();
   }
 }
 
@@ -118,9 +120,10 @@ bool AsioContext::start() {
   if (loop_->state == Loop::State::Running) return false;
   loop_->changed.wait(lock, [this] { return loop_->state == Loop::State::Stopped; });
 
-  thread_.join();  // has left its loop
+  loop_->worker.join();  // has left its loop
+  if (!Loops::Instance().add(loop_)) return false;
   loop_->io.restart();
-  thread_ = vesk::platform::Thread("vesk network", [loop = loop_] { loop->runUntilStopped(); });
+  loop_->worker = vesk::platform::Thread("vesk network", [loop = loop_] { loop->runUntilStopped(); });
   loop_->state = Loop::State::Running;
   return true;
 }
@@ -142,7 +145,7 @@ bool AsioContext::stop() {
 
   std::unique_lock lock(loop_->mutex);
   loop_->changed.wait(lock, [this] { return loop_->state == Loop::State::Stopped; });
-  thread_.join();
+  loop_->worker.join();
   return stopped;
 }
 

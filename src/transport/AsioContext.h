@@ -63,12 +63,12 @@ class AsioContext {
 
  private:
   struct Loop;
+  class Loops;
 
   bool ifRunning(const std::function<void()>& enqueue);
   void runOrPost(std::function<void()> job);
 
   const std::shared_ptr<Loop> loop_;  // shared with the io thread, which may outlive this object
-  vesk::platform::Thread thread_;
 };
 
 /// The steady clock's time after a time-out, at most the latest time it can tell.

@@ -1,29 +1,30 @@
 #include "transport/Buffers.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace ykt::net {
+namespace {
 
-BlockPool::Block BlockPool::take() {
-  {
-    std::lock_guard lock(mutex_);
-    if (!free_.empty()) {
-      Block block = std::move(free_.back());
-      free_.pop_back();
-      return block;
-    }
-  }
-  return Block(new std::uint8_t[blockSize]);
-}
+constexpr std::size_t kLargeBlock = 1 << 20;  // longer than most images
 
-void BlockPool::giveBack(Block block) {
-  std::lock_guard lock(mutex_);
-  free_.push_back(std::move(block));
-}
+}  // namespace
 
 void FrameBuffer::append(ByteView bytes) {
   std::copy(bytes.begin(), bytes.end(), free());
   grow(bytes.size());
+}
+
+void FrameBuffer::keepLast(std::size_t size, std::size_t capacity) {
+  const ByteView last(data() + size_ - size, size);
+  if (capacity <= capacity_ && (capacity_ <= kLargeBlock || capacity > kLargeBlock)) {
+    std::memmove(block_.get(), last.data(), size);
+    size_ = size;
+    return;
+  }
+  FrameBuffer next(capacity);
+  next.append(last);
+  *this = std::move(next);
 }
 
 }  // namespace ykt::net

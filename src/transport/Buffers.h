@@ -3,7 +3,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -46,63 +45,28 @@ struct FrameHeader {
 static_assert(sizeof(FrameHeader) == 8 && offsetof(FrameHeader, type) == 1 &&
               offsetof(FrameHeader, requestId) == 3 && offsetof(FrameHeader, length) == 4);
 
-/// Blocks of one size that are used again and again. Any thread may take and return them.
-class BlockPool {
- public:
-  using Block = std::unique_ptr<std::uint8_t[]>;
-
-  explicit BlockPool(std::size_t blockSize) : blockSize(blockSize) {}
-
-  Block take();
-  void giveBack(Block block);
-
-  const std::size_t blockSize;
-
- private:
-  std::mutex mutex_;  // guards `free_`
-  std::vector<Block> free_;
-};
-
-/// Bytes in flight: a frame to send, or what a read has brought so far. Returns its block to the pool itself.
+/// Bytes in flight: a frame for a worker, or what has been read so far. Grows only when it is told to.
 class FrameBuffer {
  public:
-  FrameBuffer() = default;
-  /// A block of the pool, or one of exactly `capacity` bytes without a pool.
-  explicit FrameBuffer(BlockPool& pool) : block_(pool.take()), capacity_(pool.blockSize), pool_(&pool) {}
-  explicit FrameBuffer(std::size_t capacity) : block_(new std::uint8_t[capacity]), capacity_(capacity) {}
-  FrameBuffer(FrameBuffer&& other) noexcept { swap(other); }
-  FrameBuffer& operator=(FrameBuffer&& other) noexcept {
-    FrameBuffer(std::move(other)).swap(*this);
-    return *this;
-  }
-  ~FrameBuffer() {
-    if (pool_ != nullptr) pool_->giveBack(std::move(block_));
-  }
+  explicit FrameBuffer(std::size_t capacity = 0)
+      : block_(new std::uint8_t[capacity]), capacity_(capacity) {}  // not cleared, unlike a vector
 
   const std::uint8_t* data() const { return block_.get(); }
   std::size_t size() const { return size_; }
-  std::size_t capacity() const { return capacity_; }
 
   /// The part behind the bytes in use. Whoever has written to it says how far with `grow`.
   std::uint8_t* free() { return block_.get() + size_; }
-  std::size_t freeSize() const { return capacity_ - size_; }
   void grow(std::size_t written) { size_ += written; }
-
   /// Copies bytes behind those in use, for which there must be room.
   void append(ByteView bytes);
+  /// Keeps only the last bytes in use, and makes room for so many in all. Gives back a large block when a
+  /// small one will do.
+  void keepLast(std::size_t size, std::size_t capacity);
 
  private:
-  void swap(FrameBuffer& other) noexcept {
-    std::swap(block_, other.block_);
-    std::swap(size_, other.size_);
-    std::swap(capacity_, other.capacity_);
-    std::swap(pool_, other.pool_);
-  }
-
-  BlockPool::Block block_;
+  std::unique_ptr<std::uint8_t[]> block_;
   std::size_t size_ = 0;
   std::size_t capacity_ = 0;
-  BlockPool* pool_ = nullptr;
 };
 
 }  // namespace ykt::net

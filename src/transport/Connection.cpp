@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cstring>
 #include <stdexcept>
 
@@ -30,16 +31,26 @@ Connection::Connection() = default;
 Connection::~Connection() = default;
 
 bool Connection::send(std::uint16_t type, ByteView payload, std::uint8_t requestId) {
-  return implSendAsync(headerFor(type, requestId, payload), payload);
+  const Frame frame{headerFor(type, requestId, payload), payload};
+  return implSendAsync(&frame, 1);
+}
+
+bool Connection::sendTogether(const std::vector<Message>& messages) {
+  std::array<Frame, kMostTogether> frames;
+  if (messages.size() > frames.size()) throw std::length_error("Too many messages to send together");
+  std::transform(messages.begin(), messages.end(), frames.begin(), [](const Message& message) {
+    return Frame{headerFor(message.type, 0, message.payload), message.payload};
+  });
+  return implSendAsync(frames.data(), messages.size());
 }
 
 bool Connection::sendSync(std::uint16_t type, ByteView payload, std::uint8_t requestId) {
-  return implSendSync(headerFor(type, requestId, payload), payload);
+  return implSendSync({headerFor(type, requestId, payload), payload});
 }
 
 bool Connection::sendTimed(std::uint16_t type, ByteView payload, std::chrono::milliseconds timeout,
                            std::uint8_t requestId) {
-  return implSendTimed(headerFor(type, requestId, payload), payload, timeout);
+  return implSendTimed({headerFor(type, requestId, payload), payload}, timeout);
 }
 
 std::future<DataBuffer> Connection::request(std::uint16_t type, ByteView payload) {
@@ -64,7 +75,7 @@ std::future<DataBuffer> Connection::makeRequest(std::uint8_t requestId, std::uin
   std::promise<DataBuffer> promise;
   auto reply = promise.get_future();
   if (isConnected() && registerPendingRequest(requestId, promise)) {
-    implSendRequest(headerFor(type, requestId, payload), payload);
+    implSendRequest({headerFor(type, requestId, payload), payload});
   } else {
     promise.set_value({});
   }
@@ -166,6 +177,11 @@ void Connection::removeMessageType(std::uint16_t type) {
   });
 }
 
+void Connection::endWork(int amount) {
+  const int before = work_.fetch_sub(amount);
+  if (before >= kMostWork && before - amount < kMostWork) resumeReading();
+}
+
 bool Connection::addConnectStatusListener(ConnectStatusListener* listener) {
   bool added = false;
   runOnIoThread([&] { added = listeners_.add(listener); });
@@ -209,19 +225,6 @@ void Connection::tellListeners(std::function<void(ConnectStatusListener&)> news)
   });
 }
 
-FrameBuffer Connection::allocateBuffer(std::size_t size) {
-  for (BlockPool& pool : bufferPools_)
-    if (size <= pool.blockSize) return FrameBuffer(pool);
-  return FrameBuffer(size);
-}
-
-FrameBuffer Connection::buildFrame(const FrameHeader& header, ByteView payload) {
-  FrameBuffer frame = allocateBuffer(sizeof header + payload.size());
-  frame.append({&header, sizeof header});
-  frame.append(payload);
-  return frame;
-}
-
 std::size_t Connection::assembleFrames(FrameBuffer& buffer, std::size_t bytesRead) {
   buffer.grow(bytesRead);
   const std::uint64_t session = session_;
@@ -243,9 +246,7 @@ std::size_t Connection::assembleFrames(FrameBuffer& buffer, std::size_t bytesRea
     frameSize = sizeof header;
   }
 
-  FrameBuffer next = allocateBuffer(frameSize);
-  next.append(rest);
-  buffer = std::move(next);
+  buffer.keepLast(rest.size(), std::max(frameSize, kLeastRead));
   return frameSize - buffer.size();
 }
 
@@ -255,7 +256,10 @@ void Connection::receiveFrame(const FrameHeader& header, ByteView payload) {
 
   const auto route = dispatchedObservers_.find(std::uint16_t{header.type});
   if (route == dispatchedObservers_.end()) return processFrame(header, payload);
-  dispatchWorkers_.at(route->second)->push(buildFrame(header, payload));
+  FrameBuffer frame(sizeof header + payload.size());
+  frame.append({&header, sizeof header});
+  frame.append(payload);
+  dispatchWorkers_.at(route->second)->push(std::move(frame));
 }
 
 void Connection::processOnWorker(const FrameBuffer& frame) {
@@ -285,8 +289,7 @@ void Connection::processFrame(const FrameHeader& header, ByteView payload) {
   DataBuffer reply;
   MessageObserver* const handler = requestHandler(type);
   if (handler != nullptr) handler->onRequest(self, type, payload, reply);
-  implSendAsync(headerFor(handler != nullptr ? type : kNoHandler, header.requestId | kReplyBit, reply),
-                reply);
+  send(handler != nullptr ? type : kNoHandler, reply, header.requestId | kReplyBit);
 }
 
 MessageObserver* Connection::requestHandler(std::uint16_t type) {

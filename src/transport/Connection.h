@@ -47,6 +47,14 @@ class ConnectStatusListener {
   ~ConnectStatusListener() = default;
 };
 
+/// What a connection has sent and its socket hasn't taken yet.
+struct Backlog {
+  std::chrono::nanoseconds age{0};  // of its oldest part
+  std::size_t memory = 0;
+  /// How much the peer has taken, while the socket has more for it: only then is it the peer that is slow.
+  std::optional<std::int64_t> taken;
+};
+
 /// Carries typed messages both ways. Each is one frame on the wire: 8 bytes of header, then the payload.
 ///
 /// Always owned by a shared pointer. Once connected it lives until it is closed, by either side, even when
@@ -61,6 +69,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   static constexpr std::uint32_t kMaxPayload = 64 << 20;
   /// The longest that a server takes from its clients, who have little to say.
   static constexpr std::uint32_t kMaxClientPayload = 1 << 20;
+  static constexpr std::size_t kMostTogether = 8;
+  /// While that much of what the peer has asked for isn't done, nothing more is read from it.
+  static constexpr int kMostWork = 100;
 
   Connection();
   virtual ~Connection();
@@ -73,11 +84,16 @@ class Connection : public std::enable_shared_from_this<Connection> {
   /// The peer, for people.
   virtual std::string describe() const = 0;
   virtual const char* typeName() const = 0;
-  /// How long the oldest message that hasn't left whole has been waiting; zero when there is none.
-  virtual std::chrono::nanoseconds sendDelay() const { return {}; }
+  virtual Backlog backlog() const { return {}; }
 
   /// Sends a message without waiting for it to be written; false when not connected.
   bool send(std::uint16_t type, ByteView payload, std::uint8_t requestId = 0);
+  /// The same for up to `kMostTogether` messages, between which no other is sent.
+  struct Message {
+    std::uint16_t type;
+    ByteView payload;
+  };
+  bool sendTogether(const std::vector<Message>& messages);
   /// Sends a message and waits until it is written; false when it was not, or not whole. Not for the io
   /// thread, where it throws.
   bool sendSync(std::uint16_t type, ByteView payload, std::uint8_t requestId = 0);
@@ -106,6 +122,10 @@ class Connection : public std::enable_shared_from_this<Connection> {
   /// Removes every receiver and the worker of a type.
   void removeMessageType(std::uint16_t type);
 
+  /// Counts what the peer has asked for and others will do, until they have done it.
+  void beginWork(int amount) { work_ += amount; }
+  void endWork(int amount);
+
   bool addConnectStatusListener(ConnectStatusListener* listener);
   bool removeConnectStatusListener(ConnectStatusListener* listener);
 
@@ -118,20 +138,27 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void notifyConnectFailed();
 
  protected:
-  virtual bool implSendAsync(const FrameHeader& header, ByteView payload) = 0;
-  virtual bool implSendSync(const FrameHeader& header, ByteView payload) = 0;
-  virtual bool implSendTimed(const FrameHeader& header, ByteView payload,
-                             std::chrono::milliseconds timeout) = 0;
+  struct Frame {
+    FrameHeader header;
+    ByteView payload;
+  };
+
+  /// Up to `kMostTogether` frames.
+  virtual bool implSendAsync(const Frame* frames, std::size_t count) = 0;
+  virtual bool implSendSync(const Frame& frame) = 0;
+  virtual bool implSendTimed(const Frame& frame, std::chrono::milliseconds timeout) = 0;
   /// Sends the frame of a pending request; completes it when the frame cannot be written.
-  virtual void implSendRequest(const FrameHeader& header, ByteView payload) = 0;
+  virtual void implSendRequest(const Frame& frame) = 0;
+  /// Goes on reading, on the io thread, if there was too much work for it.
+  virtual void resumeReading() {}
 
   /// Runs a task later, on the io thread if there is one.
   virtual void post(std::function<void()> task) { task(); }
   /// Runs a task on the io thread, if there is one, and waits for it.
   virtual void runOnIoThread(const std::function<void()>& task) { task(); }
 
-  FrameBuffer allocateBuffer(std::size_t size);
-  FrameBuffer buildFrame(const FrameHeader& header, ByteView payload);
+  /// The smallest buffer for `assembleFrames`.
+  static constexpr std::size_t kLeastRead = 512;
 
   /// Takes the bytes that a read has added to `buffer`, delivers every whole frame and leaves the rest in
   /// `buffer`, with room for the frame it belongs to. Returns how many bytes of it are missing. Throws when a
@@ -145,6 +172,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   /// Changes whenever a stream of this connection opens or ends: tells what an earlier one has left behind.
   std::atomic<std::uint64_t> session_{0};
+  std::atomic<int> work_{0};
 
  private:
   void receiveFrame(const FrameHeader& header, ByteView payload);
@@ -157,12 +185,6 @@ class Connection : public std::enable_shared_from_this<Connection> {
   std::vector<MessageObserver*> messageObservers(std::uint16_t type);
   bool isObserved(std::uint16_t type, MessageObserver* observer);
   void tellListeners(std::function<void(ConnectStatusListener&)> news);
-
-  // Frames may be in the hands of workers, so the pools come first and go last.
-  // The larger two are for images: to get and return their memory anew each time takes longer than to fill
-  // it.
-  std::array<BlockPool, 4> bufferPools_{BlockPool(512), BlockPool(16 << 10), BlockPool(64 << 10),
-                                        BlockPool(512 << 10)};
 
   std::atomic<std::uint8_t> nextRequestId_{0};
   std::mutex requestMutex_;  // guards `pendingRequests_`

@@ -14,6 +14,7 @@ namespace {
 
 constexpr int kEnd = std::char_traits<char>::eof();
 constexpr int kDeepestLevel = 128;
+constexpr size_t kLongestText = 16 << 20;  // a value takes twenty times as much memory as its text
 
 bool IsBlank(int character) {
   return character == ' ' || character == '\t' || character == '\n' || character == '\f' || character == '\r';
@@ -31,6 +32,7 @@ class CharacterReader {
   char take() {
     const int character = stream_.get();
     if (character == kEnd) throw std::runtime_error("The text ends early");
+    if (++taken_ > kLongestText) throw std::runtime_error("The JSON text is too long");
     return static_cast<char>(character);
   }
 
@@ -42,6 +44,7 @@ class CharacterReader {
 
  private:
   std::istream& stream_;
+  size_t taken_ = 0;
 };
 
 class JsonReader : CharacterReader {

@@ -26,12 +26,10 @@ struct FakeConnection : Connection {
   void close() override { connected = false; }
   std::string describe() const override { return "fake"; }
   const char* typeName() const override { return "fake"; }
-  bool implSendAsync(const ykt::net::FrameHeader&, ykt::net::ByteView) override { return connected; }
-  bool implSendSync(const ykt::net::FrameHeader&, ykt::net::ByteView) override { return connected; }
-  bool implSendTimed(const ykt::net::FrameHeader&, ykt::net::ByteView, std::chrono::milliseconds) override {
-    return connected;
-  }
-  void implSendRequest(const ykt::net::FrameHeader&, ykt::net::ByteView) override {}
+  bool implSendAsync(const Frame*, std::size_t) override { return connected; }
+  bool implSendSync(const Frame&) override { return connected; }
+  bool implSendTimed(const Frame&, std::chrono::milliseconds) override { return connected; }
+  void implSendRequest(const Frame&) override {}
 
   bool connected = true;
 };

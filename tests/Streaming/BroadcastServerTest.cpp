@@ -9,6 +9,7 @@
 #include <condition_variable>
 #include <deque>
 #include <functional>
+#include <future>
 #include <mutex>
 #include <stdexcept>
 #include <thread>
@@ -54,8 +55,9 @@ class Client {
     received_.pop_front();
     return message;
   }
+  void send(const std::string& request) { socket_->Send(request); }
   std::string ask(const std::string& request) {
-    socket_->Send(request);
+    send(request);
     return next();
   }
 
@@ -122,6 +124,43 @@ TEST(BroadcastServer, AnswersRequests) {
   host.RemoveMessageHandler(handler);
   EXPECT_EQ(client.ask(R"({"type":"GetVersion"})"),
             R"({"error":"Unexpected request","status":1,"type":"GetVersion"})");
+}
+
+TEST(BroadcastServer, LetsNobodyWaitForTheRequestsOfOthers) {
+  struct : IRawMessageHandler {
+    std::optional<std::string> HandleMessage(const std::string& text) override {
+      if (text == "wait") {
+        isWaiting = true;
+        resume.wait();
+      }
+      return text;
+    }
+    std::atomic<bool> isWaiting{false};
+    std::promise<void> signal;
+    std::shared_future<void> resume = signal.get_future().share();
+  } handler;
+  RunningHost host;
+  host.AddRawMessageHandler(std::shared_ptr<IRawMessageHandler>(std::shared_ptr<void>(), &handler));
+  Client patient, quick;
+  patient.send("wait");
+  patient.send("second");
+  ASSERT_TRUE(test::waitUntil([&] { return handler.isWaiting.load(); }));
+  EXPECT_EQ(quick.ask("first"), "first");
+  EXPECT_EQ(quick.ask("again"), "again");
+  EXPECT_TRUE(host.IsAnswering());
+  handler.signal.set_value();
+  EXPECT_EQ(patient.next(), "wait");
+  EXPECT_EQ(patient.next(), "second");
+  EXPECT_EQ(patient.ask("third"), "third");
+
+  handler.isWaiting = false;
+  handler.signal = {};
+  handler.resume = handler.signal.get_future().share();
+  patient.send("wait");
+  while (!handler.isWaiting) std::this_thread::sleep_for(1ms);
+  host.Stop();
+  EXPECT_TRUE(host.IsAnswering());
+  handler.signal.set_value();
 }
 
 /// Asks for a websocket, or for a page when `upgrade` is empty, and returns the status.
@@ -256,6 +295,11 @@ TEST(BroadcastServerHost, IsFoundWhileItLivesAndSurvivesABusyPort) {
   BroadcastServerHost third;
   third.Start("127.0.0.1", kPort);
   third.GetNotificationSender()->SendNotification("to nobody", false);
+  std::this_thread::sleep_for(100ms);  // until it has tried
+  second.Stop();
+  EXPECT_EQ(Client().ask(R"({"type":"SubscribeFrameMetrics"})"),
+            R"({"status":0,"type":"SubscribeFrameMetrics"})")
+      << "it goes on trying";
 }
 
 TEST(BroadcastServer, ServesThreadsThatComeAndGo) {

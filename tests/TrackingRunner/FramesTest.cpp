@@ -1,6 +1,7 @@
 #include "TrackingRunner/Fixture.h"
 #include "TrackingRunner/LowPower.h"
 #include "support/WaitUntil.h"
+#include "recording/Recordings.h"
 
 namespace vesk::test {
 namespace {
@@ -95,7 +96,7 @@ TEST_F(TrackingRunnerTest, RecordsWithAndWithoutTracking) {
   settings.file_name = "recording.bin";
   start();
   track();
-  EXPECT_EQ(errorOf([this] { runner->stopRecording(); }), "TrackingRunner is not recording");
+  EXPECT_EQ(errorOf([] { Recordings::Get().stop(7); }), "TrackingRunner is not recording");
 
   runner->startRecording(settings, true);
   EXPECT_TRUE(runner->isRecording());
@@ -103,7 +104,7 @@ TEST_F(TrackingRunnerTest, RecordsWithAndWithoutTracking) {
   diary.clear();
   std::this_thread::sleep_for(50ms);
   EXPECT_LE(diary.countOf("7 hands"), 1) << "from a frame on its way";
-  const auto files = runner->stopRecording();
+  const auto files = Recordings::Get().stop(7).files;
   ASSERT_EQ(files.size(), 1u);
   EXPECT_GT(files.front().frames, 0u);
   EXPECT_TRUE(diary.has("7 hands"));
@@ -124,7 +125,7 @@ TEST_F(TrackingRunnerTest, RecordsWithAndWithoutTracking) {
     runner->startRecording(settings, true);
     EXPECT_TRUE(diary.has("7 tracking", i));
     std::this_thread::sleep_for(50ms);
-    EXPECT_GT(runner->stopRecording().at(0).frames, 0u);
+    EXPECT_GT(Recordings::Get().stop(7).files.at(0).frames, 0u);
   }
   EXPECT_TRUE(diary.has("7 idle", 3));
 }

@@ -2,6 +2,7 @@
 #include <iterator>
 
 #include "TrackingRunner/Fixture.h"
+#include "recording/Recordings.h"
 
 namespace vesk::test {
 namespace {
@@ -26,7 +27,7 @@ void wish(TrackingRunner& runner, int number) {
     case 4:
       return runner.startRecording({"bin"}, number / 10 % 2 == 0);
     case 5:
-      return static_cast<void>(runner.stopRecording());
+      return static_cast<void>(Recordings::Get().stop(7));
     case 6:
       return runner.pushMessage(runner.loadMultiModel({{21, 7, "own", {}}, {22, 7, "own", {}}}));
     case 7:

@@ -71,6 +71,8 @@ class RunningService {
     return wait();
   }
 
+  pid_t process() const { return process_; }
+
   void write(const char* name, const std::string& text) const { std::ofstream(folder / name) << text; }
   std::string output() const {
     std::ostringstream text;

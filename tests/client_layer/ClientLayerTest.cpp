@@ -620,6 +620,18 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
             "frame_subtraction:true,isp_enabled:false,low_power:{a/b:1},paused:false,scale_factor:1.250000}");
 }
 
+/// The next start gives its serial number to another one.
+TEST_F(ClientLayerTest, ForgetsWhatWasSetForAPlayback) {
+  start("{}");
+  DeviceInfo playback = device(1);
+  playback.serial_number = "FAKE-DEVICE-SERIAL-NUMBER-1";
+  report<CoreDeviceList>(std::vector{playback});
+  layer->set_camera_orientation(1, CameraOrientation::FixedInverted);
+  EXPECT_THAT(core.takeRequests(), Contains("configure 1: fixed-inverted"));
+  layer.reset();
+  EXPECT_FALSE(readSettings()["cameras"].contains(playback.serial_number));
+}
+
 /// They read it from there.
 TEST_F(ClientLayerTest, StoresFrameSubtractionBeforeCamerasAreTold) {
   start("{}");

@@ -40,8 +40,9 @@ TEST_F(CoreLayerTest, TracksDevicesAsTheyComeAndGo) {
 TEST_F(CoreLayerTest, WaitsForNoRunnerThatLeaves) {
   const auto slow = std::make_shared<RecordableCamera>(diary);
   std::promise<void> end;
-  slow->on_read = [&, ended = end.get_future().share(), frames = 0]() mutable {
-    if (++frames > 20) ended.wait();
+  std::atomic<bool> is_stuck = false;
+  slow->on_read = [&, ended = end.get_future().share()] {
+    if (is_stuck) ended.wait();
     return DiaryCamera::frame(false);
   };
   start({{1, slow}, {2, camera()}});
@@ -49,7 +50,9 @@ TEST_F(CoreLayerTest, WaitsForNoRunnerThatLeaves) {
   ASSERT_TRUE(sendsHands(1));
   const auto file = folder / "slow.bin";
   core->StartRecording(1, {"bin", file.string()}, false);
+  ASSERT_TRUE(waitUntil([&] { return exists(file); }));
 
+  is_stuck = true;
   devices.set({{2, devices.GetDevice(2)}});
   EXPECT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.size() == 1; }));
   push<StartTracking>(2);

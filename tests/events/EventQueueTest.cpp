@@ -38,6 +38,20 @@ TEST(EventQueue, DropsAndCountsWhatIsStale) {
   EXPECT_EQ(queue.pop(0ms), nullptr);
 }
 
+TEST(EventQueue, PushesAtTheSamePriceHoweverManyWait) {
+  struct Counted : Event {
+    std::chrono::nanoseconds remainingValidity() const override { return ++questions, 1h; }
+    mutable int questions = 0;
+  };
+  EventQueue<Counted> queue("test");
+  const auto oldest = std::make_shared<Counted>(), second = std::make_shared<Counted>();
+  queue.push(oldest);
+  queue.push(second);
+  for (int i = 0; i < 1000; ++i) queue.push(std::make_shared<Counted>());
+  EXPECT_LE(oldest->questions, 1002);
+  EXPECT_LE(second->questions, 1) << "only the oldest can be stale";
+}
+
 TEST(EventQueue, RefusesEventsOnceClosed) {
   EventQueue<Numbered> queue("test");
   queue.push(std::make_shared<Numbered>(1));

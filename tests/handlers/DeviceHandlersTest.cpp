@@ -57,6 +57,10 @@ TEST_F(PlaybackHandlerTest, AddsAndRemovesDevices) {
                  {R"({"type":"AddFakeDevice","payload":{"video":"a.bin2","default_tracking_mode":"up"}})",
                   "!Unable to construct tracking mode from: up"},
                  {R"({"type":"RemoveFakeDevice","payload":{}})", "!Missing device_id"},
+                 {R"({"type":"RemoveFakeDevice","payload":{"device_id":"1","video":"a.bin2"}})",
+                  "!Device 1 doesn't play a.bin2"},
+                 {R"({"type":"RemoveFakeDevice","payload":{"device_id":"9","video":"a.bin"}})",
+                  R"({"payload":{"device_id":"9","video":"a.bin"},"status":0,"type":"RemoveFakeDevice"})"},
                  {R"({"type":"RemoveFakeDevice","payload":{"device_id":"1"}})",
                   R"({"payload":{"device_id":"1"},"status":0,"type":"RemoveFakeDevice"})"}});
   EXPECT_EQ(devices->get_device_ids(), (std::vector<uint32_t>{2}));

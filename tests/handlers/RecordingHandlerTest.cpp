@@ -8,6 +8,11 @@ namespace {
 
 class RecordingHandlerTest : public CoreLayerTest {
  protected:
+  /// Recordings take their names with the first frame.
+  bool appears(const char* recording) const {
+    return waitUntil([&] { return exists(user / recording); });
+  }
+
   const UserFolder user;
 };
 
@@ -37,7 +42,7 @@ TEST_F(RecordingHandlerTest, RecordsTheCameraThatIsAskedFor) {
                  R"({"payload":{"device_id":2,"recording":true},"status":0,"type":"IsRecording"})"},
                 {R"({"type":"IsRecording","payload":{}})",
                  R"({"payload":{"recording":false},"status":0,"type":"IsRecording"})"}});
-  EXPECT_TRUE(waitUntil([this] { return file_size(user / "a.bin") > 16; })) << "only the header";
+  ASSERT_TRUE(appears("a.bin"));
 
   // Without a payload it is the stored device, and the answer still names the files.
   config.set("recording_settings", Value::Hash{{"device_id", 2}});
@@ -53,6 +58,32 @@ TEST_F(RecordingHandlerTest, RecordsTheCameraThatIsAskedFor) {
   const auto nothing =
       handler.HandleMessage(JsonMessage::parse(R"({"type":"StopRecording","payload":{"device_id":1}})"));
   EXPECT_THAT(nothing->getError(), testing::StartsWith("No recordings were made"));
+}
+
+TEST_F(RecordingHandlerTest, TellsOfARecordingWhoseCameraHasGone) {
+  start({{1, std::make_shared<RecordableCamera>(diary)}});
+  nextDevices();
+  push<StartTracking>(1);
+  ASSERT_TRUE(sendsHands(1));
+  RecordingMessageHandler handler(*core, config);
+  ask(handler, R"({"type":"StartRecording","payload":{"format":"bin","recording_filename":"a.bin"}})");
+  ASSERT_TRUE(appears("a.bin"));
+  const auto stop = [&](const char* payload) {
+    return handler.HandleMessage(
+        JsonMessage::parse(R"({"type":"StopRecording","payload":)" + std::string(payload) + "}"));
+  };
+  EXPECT_EQ(errorOf([&] { stop(R"({"device_id":1,"recording_filename":"b.bin"})"); }),
+            "TrackingRunner is not recording b.bin");
+
+  devices.set({});
+  nextDevices();
+  const auto answer = stop(R"({"device_id":"1","recording_filename":"a.bin"})");
+  EXPECT_THAT(answer->getError(),
+              testing::MatchesRegex("The recording has ended early: The camera has gone. [1-9][0-9]* frames "
+                                    "were saved to " +
+                                    (user / "a.bin").string()));
+  EXPECT_EQ(answer->getPayload().get("recordings")[0].get("recording_path").ToString(), user / "a.bin");
+  EXPECT_EQ(stop(R"({"device_id":1})")->getError(), "No devices available to record with");
 }
 
 }  // namespace

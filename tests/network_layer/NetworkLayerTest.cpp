@@ -1,12 +1,12 @@
 #include <gmock/gmock.h>
 
-#include <future>
+#include <asio/read.hpp>
+#include <asio/write.hpp>
 #include <thread>
 
 #include "Calibration/KbRad4.h"
 #include "Client.h"
 #include "FakeClientLayer.h"
-#include "Metrics/Clock.h"
 #include "VeskProtocol/FlatbufferConversions.h"
 #include "VeskProtocol/ImageLayout.h"
 #include "network_layer/NetworkLayer.h"
@@ -130,6 +130,10 @@ TEST(NetworkLayer, PassesRequestsOn) {
   client.send(pause);
   pause.set_pipeline_action(Message::Resume);
   client.send(pause);
+  for (const char* undefined : {"\x08\x64\x12\x06\x08\xdb\x01\xd8\x0d\x03",  // a pause action
+                                "\x08\x64\x12\x03\x08\xe8\x01",              // a request
+                                "\x08\x64"})                                 // one without content
+    client.sendBytes(undefined);
   client.send(requestOf(Request::PauseResume));  // isn't the one for that
   Request subscription = requestOf(Request::SubscribedEvents);
   subscription.add_subscribed_devices("B");
@@ -259,44 +263,69 @@ TEST(NetworkLayer, WaitsForNoClient) {
   stopped.unlock();
 }
 
-TEST(NetworkLayer, AnswersPingsBetweenTheNews) {
+TEST(NetworkLayer, HandlesRequestsInTheirOrder) {
   Service service;
-  std::promise<void> resume;
-  service.layer.onRequest = [&](const ClientEventIn& request) {
-    if (dynamic_cast<const ClientConnected*>(&request)) resume.get_future().wait();  // on the network thread
-  };
   Client client;
-  client.send(requestOf(Request::Authenticate));
-  service.layer.diary.first(1);
-  constexpr int kPings = 1000;
-  for (int i = 0; i < kPings; ++i) {
-    Request ping = requestOf(Request::Ping);
-    ping.mutable_ping()->set_timestamp(GetNowMicroseconds());
-    client.send(ping);
-  }
-  client.send(requestOf(Request::Device));
-  service.layer.diary.first(2);  // now the pings have arrived, too
-  service.tell<ClientPolicyFlags>(1, 0U, std::nullopt);
-  std::this_thread::sleep_for(200ms);
-  const int64_t resumed = GetNowMicroseconds();
-  resume.set_value();
-
-  client.nextMessage();
-  const Message::Heartbeat heartbeat = client.nextMessage().response().heartbeat();
-  EXPECT_GT(heartbeat.timestamp(), heartbeat.ping().timestamp() + 100000) << "half of the time it waited";
-  EXPECT_LT(heartbeat.timestamp(), resumed);
-  int pingsBefore = 1;
-  while (client.nextMessage().response().type() == Message::Response::Heartbeat) ++pingsBefore;
-  EXPECT_LT(pingsBefore, 200);
+  Request login = requestOf(Request::Authenticate);
+  login.mutable_authenticate()->set_origin(Message::CamZero);
+  client.send(login);
+  client.send(requestOf(Request::SubscribedEvents));
+  client.sendBytes("\x08\x64\x12\x08\x08\xc8\x01\xc2\x0c\x02\x70\x05");  // origin 5: the old one stays
+  client.send(requestOf(Request::Ping));
+  EXPECT_THAT(service.layer.diary.first(7),
+              ElementsAre("1 connected camera", "1 devices", "1 policy +0 -0 all", "1 subscribe ",
+                          "1 connected camera", "1 devices", "1 policy +0 -0 all"));
+  for (const auto answer :
+       {Message::Response::Authenticate, Message::Response::Authenticate, Message::Response::Heartbeat})
+    EXPECT_EQ(client.nextMessage().response().type(), answer);
 }
 
-TEST(NetworkLayer, DisconnectsClientsThatFloodIt) {
+TEST(NetworkLayer, ReadsNoMoreWhileAHundredRequestsWait) {
+  struct : FakeClientLayer {
+    void PushInputEvent(std::shared_ptr<const ClientEventIn> event) override { requests.push(event); }
+    EventQueue<const ClientEventIn> requests{"client_in"};
+  } layer;
+  ykt::net::SocketDirectory directory;
+  NetworkLayer network(layer, nullptr);
+  network.start({}, std::make_shared<ykt::net::LocalAsioServer>(ykt::net::startedContext(), "service", true));
+  Client eager, patient;
+  Request hints = requestOf(Request::DeviceHints);
+  hints.add_device_hints(std::string(100000, 'x'));
+  for (int i = 0; i < 50; ++i) eager.send(hints);
+  for (int i = 0; i < 5000; ++i) eager.send(requestOf(Request::Device));
+  std::this_thread::sleep_for(100ms);
+  EXPECT_LE(layer.requests.size(), 11) << "long requests count as several";
+  patient.send(requestOf(Request::Device));
+  for (int handled = 0; handled < 5051; ++handled) {
+    if (handled == 2000) std::this_thread::sleep_for(100ms);
+    EXPECT_LE(layer.requests.size(), 200);
+    ASSERT_TRUE(layer.requests.pop(20s)) << handled;
+  }
+}
+
+TEST(NetworkLayer, KeepsEverybodyWhoLogsInAndReads) {
   Service service;
-  Client flooding, good;
-  for (int i = 0; i < 1000000 && flooding.isConnected(); ++i) flooding.send(requestOf(Request::Ping));
-  EXPECT_FALSE(flooding.isConnected());
-  good.authenticate("3.1.0");
-  EXPECT_TRUE(good.isConnected());
+  Client silent, idle;
+  const ClientId idleId = idle.authenticate("3.1.0");
+
+  // Reads 150 kB a second, while there are images for 5 MB.
+  asio::io_context io;
+  asio::local::stream_protocol::socket slow(io);
+  slow.connect((service.directory.path / "service").string());
+  const std::string login{"\1\1\0\0\7\0\0\0\x08\x64\x12\x03\x08\xc8\x01", 15};
+  asio::write(slow, asio::buffer(login));
+  service.layer.diary.first(6);
+  const auto start = std::chrono::steady_clock::now();
+  for (int i = 0; i < 600; ++i) {
+    if (i % 3 == 0) service.tell<ClientImageEvent>(std::vector{idleId + 1}, images(400, 200), "A");
+    std::array<char, 1500> bytes;
+    asio::error_code lost;
+    asio::read(slow, asio::buffer(bytes), lost);
+    ASSERT_FALSE(lost) << "after " << i << " reads";
+    std::this_thread::sleep_until(start + i * 10ms);
+  }
+  EXPECT_TRUE(idle.isConnected());
+  EXPECT_FALSE(silent.isConnected());
 }
 
 TEST(NetworkLayer, StartsOnTheFirstFreePort) {
@@ -318,6 +347,26 @@ TEST(NetworkLayer, StartsOnTheFirstFreePort) {
   const auto client = std::make_shared<ykt::net::TCPAsioConnection>(context);
   EXPECT_TRUE(client->connectBlocking({asio::ip::address_v4::loopback(), static_cast<uint16_t>(port + 1)}));
   client->close();
+}
+
+TEST(NetworkLayer, TriesAgainWhereItCouldNotStart) {
+  FakeClientLayer layer;
+  ykt::net::SocketDirectory directory;
+  const auto context = ykt::net::startedContext();
+  const auto localServer = [&] {
+    return std::make_shared<ykt::net::LocalAsioServer>(context, "service", true);
+  };
+  const auto other = localServer();
+  other->start();
+  NetworkLayer network(layer, nullptr);
+  const asio::ip::tcp::endpoint anyPort(asio::ip::address_v4::loopback(), 0);
+  ASSERT_TRUE(network.start({std::make_shared<ykt::net::TCPAsioServer>(context, anyPort)}, localServer()));
+  other->stop();
+  const auto giveUp = std::chrono::steady_clock::now() + 20s;
+  while (!Client().isConnected() && std::chrono::steady_clock::now() < giveUp)
+    std::this_thread::sleep_for(50ms);
+  Client client;
+  EXPECT_EQ(client.authenticate("3.1.0") > 0, true);
 }
 
 TEST(NetworkLayer, TellsThatItHasFailed) {

@@ -36,11 +36,15 @@ struct Player : Application {
       : Application({"XR_EXT_hand_tracking", "XR_EXT_hand_interaction", "XR_EXT_palm_pose"}), way(way) {
     Prepare();
   }
+  ~Player() { EXPECT_EQ(Runtime().mistakes, 0) << "of the layer, for the tests make none"; }
 
   void Prepare() {
     auto info = NewRecord<XrActionSetCreateInfo>(XR_TYPE_ACTION_SET_CREATE_INFO);
     std::strcpy(info.actionSetName, "play");
     CALL(*this, xrCreateActionSet)(instance, &info, &actionSet);
+    info.priority = 1;
+    CALL(*this, xrCreateActionSet)(instance, &info, &menu);
+    choose = CreateActions("choose", XR_ACTION_TYPE_BOOLEAN_INPUT, menu);
     click = CreateActions("click", XR_ACTION_TYPE_BOOLEAN_INPUT);
     pull = CreateActions("pull", XR_ACTION_TYPE_FLOAT_INPUT);
     grip = CreateActions("grip", XR_ACTION_TYPE_POSE_INPUT);
@@ -50,10 +54,12 @@ struct Player : Application {
     for (int i = 0; i < 2; ++i) {
       const std::string hand = kHands[i];
       hands.insert(hands.end(), {{click[i], hand + "/input/pinch_ext/value"},
+                                 {choose[i], hand + "/input/pinch_ext/value"},
                                  {pull[i], hand + "/input/grasp_ext/value"},
                                  {grip[i], hand + "/input/grip/pose"}});
-      controllers.insert(controllers.end(),
-                         {{click[i], hand + "/input/select/click"}, {tremble[i], hand + "/output/haptic"}});
+      controllers.insert(controllers.end(), {{click[i], hand + "/input/select/click"},
+                                             {pull[i], hand + "/input/squeeze/value"},
+                                             {tremble[i], hand + "/output/haptic"}});
       if (way.pose) controllers.emplace_back(grip[i], hand + "/input/" + way.pose);
     }
     Suggest(kHandProfile, hands);
@@ -63,11 +69,15 @@ struct Player : Application {
   }
 
   void Attach() {
-    XrSessionActionSetsAttachInfo info{XR_TYPE_SESSION_ACTION_SETS_ATTACH_INFO, nullptr, 1, &actionSet};
+    const XrActionSet sets[] = {actionSet, menu};
+    const XrSessionActionSetsAttachInfo info{XR_TYPE_SESSION_ACTION_SETS_ATTACH_INFO, nullptr, 2, sets};
     EXPECT_EQ(CALL(*this, xrAttachSessionActionSets)(session, &info), XR_SUCCESS);
   }
 
   Actions CreateActions(const std::string& name, XrActionType type) {
+    return CreateActions(name, type, actionSet);
+  }
+  Actions CreateActions(const std::string& name, XrActionType type, XrActionSet set) {
     const XrPath hands[] = {Path(kHands[0]), Path(kHands[1])};
     auto info = NewRecord<XrActionCreateInfo>(XR_TYPE_ACTION_CREATE_INFO);
     std::strcpy(info.actionName, name.c_str());
@@ -75,9 +85,9 @@ struct Player : Application {
     info.countSubactionPaths = way.hasPaths ? 2 : 0;
     info.subactionPaths = hands;
     Actions actions{};
-    CALL(*this, xrCreateAction)(actionSet, &info, &actions[0]);
+    CALL(*this, xrCreateAction)(set, &info, &actions[0]);
     actions[1] = actions[0];
-    if (way.hasOwnActions) CALL(*this, xrCreateAction)(actionSet, &info, &actions[1]);
+    if (way.hasOwnActions) CALL(*this, xrCreateAction)(set, &info, &actions[1]);
     return actions;
   }
 
@@ -103,17 +113,19 @@ struct Player : Application {
     return space;
   }
 
-  XrResult Sync() {
-    const XrActiveActionSet active{actionSet, XR_NULL_PATH};
-    const XrActionsSyncInfo info{XR_TYPE_ACTIONS_SYNC_INFO, nullptr, 1, &active};
+  XrResult Sync() { return Sync({{actionSet, XR_NULL_PATH}}); }
+  XrResult Sync(const std::vector<XrActiveActionSet>& active) {
+    const XrActionsSyncInfo info{XR_TYPE_ACTIONS_SYNC_INFO, nullptr, static_cast<uint32_t>(active.size()),
+                                 active.data()};
     return CALL(*this, xrSyncActions)(session, &info);
   }
 
   XrActionStateGetInfo Ask(const Actions& actions, int hand) const {
     return {XR_TYPE_ACTION_STATE_GET_INFO, nullptr, actions[hand % kBoth], PathOf(hand)};
   }
-  XrActionStateBoolean Click(int hand = 0) {
-    const XrActionStateGetInfo info = Ask(click, hand);
+  XrActionStateBoolean Click(int hand = 0) { return Press(click, hand); }
+  XrActionStateBoolean Press(const Actions& actions, int hand = 0) {
+    const XrActionStateGetInfo info = Ask(actions, hand);
     auto state = NewRecord<XrActionStateBoolean>(XR_TYPE_ACTION_STATE_BOOLEAN);
     EXPECT_EQ(CALL(*this, xrGetActionStateBoolean)(session, &info, &state), XR_SUCCESS);
     return state;
@@ -215,7 +227,8 @@ struct Player : Application {
 
   const Way way;
   XrActionSet actionSet = XR_NULL_HANDLE;
-  Actions click, pull, grip, tremble;
+  XrActionSet menu = XR_NULL_HANDLE;  ///< goes before the other, where it is active
+  Actions click, pull, grip, tremble, choose;
   std::array<XrSpace, 2> gripSpaces{};
   int steps = 0;
 };
@@ -355,12 +368,27 @@ TEST(HandInteraction, CombinesAHandAndTheOthersController) {
     EXPECT_TRUE(player.Click(Player::kBoth).currentState);
     EXPECT_FALSE(player.Click(Player::kBoth).changedSinceLastSync) << "something was pressed already";
     player.layer->client().SetHands({0, 0, true, false});
-    EXPECT_TRUE(player.WaitFor([&] { return player.Pull(Player::kBoth).currentState == 0; }));
+    std::this_thread::sleep_for(50ms);
+    player.Sync();
     EXPECT_TRUE(player.Click(Player::kBoth).currentState) << "the controller alone";
+    Runtime().controllers[kHands[1]].pressed = false;
+    EXPECT_TRUE(player.WaitFor([&] { return player.Pull(Player::kBoth).currentState == 0; }));
+    EXPECT_TRUE(player.Pull(Player::kBoth).changedSinceLastSync) << "though the hand's hasn't";
 
     player.Tremble(Player::kBoth);
     EXPECT_EQ(Runtime().controllers[kHands[1]].haptics, 1);
   }
+}
+
+TEST(HandInteraction, EndsThePinchOfALostHandBesideAController) {
+  Player player;
+  player.layer->client().SetHands({1, 0, true, false});
+  Player::PutControllerDown(0);
+  ASSERT_TRUE(player.WaitFor([&] { return player.Click().currentState; }));
+  player.layer->client().SetHands({1, 0, false, false});
+  ASSERT_TRUE(player.WaitFor([&] { return !player.Click().currentState; }));
+  EXPECT_TRUE(player.Click().isActive) << "the controller answers now";
+  EXPECT_TRUE(player.Click().changedSinceLastSync);
 }
 
 TEST(HandInteraction, StopsOnlyTheControllerThatIsPutDown) {
@@ -436,9 +464,9 @@ TEST(HandInteraction, ServesASecondSessionWithNewActions) {
   ASSERT_TRUE(player.WaitFor([&] { return player.Click().isActive; }));
   player.DestroySession();
   EXPECT_EQ(player.PollEvent(), XR_TYPE_UNKNOWN) << "its events go with a session";
-  for (const auto& actions : {player.click, player.pull, player.grip, player.tremble})
+  for (const auto& actions : {player.click, player.pull, player.grip, player.tremble, player.choose})
     CALL(player, xrDestroyAction)(actions[0]);
-  CALL(player, xrDestroyActionSet)(player.actionSet);
+  for (const XrActionSet set : {player.actionSet, player.menu}) CALL(player, xrDestroyActionSet)(set);
 
   player.CreateSession();
   player.Prepare();
@@ -456,6 +484,65 @@ TEST(HandInteraction, TellsOnlyOfItsOwnProfileChanges) {
   auto other = NewRecord<XrEventDataBuffer>(XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING);
   Runtime().Push(other);
   EXPECT_EQ(player.PollEvent(), XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING);
+
+  // Only the runtime knows of gamepads.
+  player.DestroySession();
+  player.CreateSession();
+  player.Suggest("/interaction_profiles/microsoft/xbox_controller",
+                 {{player.click[0], "/user/gamepad/input/a/click"}});
+  player.Attach();
+  player.SkipEvents();
+  Player::SetController(0, {});
+  player.Sync();
+  EXPECT_EQ(player.PollEvent(), XR_TYPE_EVENT_DATA_INTERACTION_PROFILE_CHANGED);
+}
+
+TEST(HandInteraction, ServesTheActionSetsThatAreActive) {
+  Player player;
+  player.layer->client().SetHands({1});
+  ASSERT_TRUE(player.WaitFor([&] { return player.Click().currentState; }));
+  const XrActiveActionSet play{player.actionSet, XR_NULL_PATH}, menu{player.menu, XR_NULL_PATH},
+      leftMenu{player.menu, Path(kHands[0])};
+  const struct {
+    std::vector<XrActiveActionSet> active;
+    std::array<bool, 2> clicks, chooses;  ///< by hand
+    bool hasGrip;
+  } rows[] = {{{play}, {true, true}, {false, false}, true},
+              {{menu}, {false, false}, {true, true}, false},
+              {{play, menu}, {false, false}, {true, true}, true},
+              {{play, leftMenu}, {false, true}, {true, false}, true},
+              {{}, {false, false}, {false, false}, false}};
+  for (const auto& row : rows) {
+    SCOPED_TRACE(&row - rows);
+    player.Sync(row.active);
+    for (const int hand : {0, 1}) {
+      EXPECT_EQ(player.Click(hand).currentState, row.clicks[hand]) << hand;
+      EXPECT_EQ(player.Press(player.choose, hand).currentState, row.chooses[hand]) << hand;
+    }
+    EXPECT_EQ(player.HasGrip(0), row.hasGrip);
+    EXPECT_EQ(player.LocateSpace(player.gripSpaces[0]).locationFlags != 0, row.hasGrip);
+  }
+
+  ASSERT_TRUE(player.WaitFor([&] {
+    player.HoldController(0);
+    return player.Profile(0) == kControllerProfile;
+  }));
+  player.Sync({menu});
+  EXPECT_EQ(player.Profile(0), kControllerProfile) << "though nobody can tell where it is";
+}
+
+/// The runtime may have freed them.
+TEST(HandInteraction, LeavesDestroyedActionsAlone) {
+  Player player;
+  ASSERT_TRUE(player.WaitFor([&] {
+    player.HoldController(0);
+    return player.Profile(0) == kControllerProfile;
+  }));
+  for (const auto& actions : {player.click, player.pull, player.grip, player.tremble})
+    CALL(player, xrDestroyAction)(actions[0]);
+  Player::PutControllerDown(0);
+  EXPECT_TRUE(player.WaitFor([&] { return player.Profile(0) == kHandProfile; }));
+  EXPECT_NE(player.LocateSpace(player.gripSpaces[0]).locationFlags, 0u) << "spaces live on";
 }
 
 TEST(HandInteraction, NeverCostsTheApplicationItsInput) {

@@ -18,11 +18,6 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-std::string read_file(const std::filesystem::path& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
-
 TEST_F(RecordingTest, WritesRawFramesBehindTheirHeader) {
   const std::filesystem::path path = folder / "a.bin";
   const RecordingHeader header = MakeHeader();

@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <fstream>
@@ -12,6 +15,8 @@
 #include "recording/BinRecordingFormat.h"
 #include "recording/Mp4RecordingFormat.h"
 #include "recording/Recorder.h"
+#include "recording/RecordingIndex.h"
+#include "support/ErrorOf.h"
 
 namespace vesk::test {
 namespace {
@@ -30,7 +35,7 @@ class RecorderTest : public RecordingTest {
   std::vector<RecordingResult> record(const RecordingSettings& settings, int frame_count) {
     Recorder recorder(camera, settings);
     for (int i = 0; i < frame_count; ++i) EXPECT_TRUE(recorder.record(*camera->read()));
-    return recorder.stop();
+    return recorder.stop().files;
   }
 
   std::shared_ptr<fake::CaptureDevice> camera;
@@ -73,7 +78,7 @@ TEST_F(RecorderTest, StartsTheNextFileWhenOneIsComplete) {
   for (int i = 0; i < 4; ++i) EXPECT_TRUE(recorder.record(*camera->read()));
   EXPECT_FALSE(recorder.record(*camera->read()));
   EXPECT_FALSE(recorder.record(*camera->read()));
-  EXPECT_EQ(recorder.stop().at(0).frames, 5);
+  EXPECT_EQ(recorder.stop().files.at(0).frames, 5);
 }
 
 TEST_F(RecorderTest, EndsWhenItCanNotGoOn) {
@@ -101,7 +106,9 @@ TEST_F(RecorderTest, KeepsTheFramesThatTheDiskHadRoomFor) {
     Recorder recorder(camera, {format});
     for (int i = 0; i < 1000 && recorder.record(*camera->read()); ++i)
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    for (const RecordingResult& file : recorder.stop()) files.push_back(file);
+    const RecordingOutcome outcome = recorder.stop();
+    EXPECT_THAT(outcome.error, testing::HasSubstr("File too large"));
+    files.insert(files.end(), outcome.files.begin(), outcome.files.end());
   }
   const rlimit unlimited{RLIM_INFINITY, RLIM_INFINITY};
   ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &unlimited), 0);  // for the tests that follow in this process
@@ -113,22 +120,58 @@ TEST_F(RecorderTest, KeepsTheFramesThatTheDiskHadRoomFor) {
   EXPECT_EQ(qm::Bin2Recording(files[1].path).frames.size(), files[1].frames);
 }
 
-TEST_F(RecorderTest, GivesEachRecordingItsOwnFile) {
-  Recorder first(camera, {"bin", "same.bin"});
-  for (int i = 0; i < 3; ++i) first.record(*camera->read());
-  Recorder second(camera, {"bin", "same.bin"});
-  for (int i = 0; i < 2; ++i) second.record(*camera->read());
-  second.stop();
+TEST_F(RecorderTest, LeavesTheEarlierRecordingAloneUntilItHasAFrame) {
+  for (const char* format : {"bin", "bin2"}) {
+    const std::string name = std::string("a.") + format;
+    record({format, name}, 3);
+    const std::string earlier = read_file(folder / name);
+    std::ofstream(folder / "a.bin_calibration.json") << R"({"cameras": []})";
+
+    EXPECT_TRUE(record({format, name}, 0).empty());
+    EXPECT_EQ(read_file(folder / name), earlier);
+    EXPECT_EQ(read_file(folder / "a.bin_calibration.json"), R"({"cameras": []})");
+    EXPECT_EQ(record({format, name}, 1).at(0).frames, 1);
+    EXPECT_LT(file_size(folder / name), earlier.size());
+  }
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 4);  // nothing is left behind
+}
+
+TEST_F(RecorderTest, RefusesWhatAnotherRecordingWrites) {
+  const std::filesystem::path link = folder / "link";
+  create_directory_symlink(folder, link);
+  Recorder first(camera, {"bin", "a.bin", "same.json"});
+  const auto start = [](const std::shared_ptr<CaptureDevice>& device, const RecordingSettings& settings) {
+    return errorOf([&] { Recorder recorder(device, settings); });
+  };
+  const std::string refusal = " belongs to a recording that is being made";
+  EXPECT_EQ(start(camera, {"bin2", link / "a.bin"}), (link / "a.bin").string() + refusal);
+  EXPECT_EQ(start(camera, {"bin", "b.bin", "same.json"}), "");  // the calibration is the same, too
+
+  FakeDeviceSettings settings;
+  settings.video = "other.bin2";
+  RecordingHeader other = MakeHeader();
+  const size_t focal_length = other.calibration.find("20.0");
+  ASSERT_NE(focal_length, std::string::npos);
+  other.calibration[focal_length] = '3';
+  WriteRecording<qm::Mp4RecordingFormat>(folder / settings.video, 1, other);
+  const auto other_camera = std::make_shared<fake::CaptureDevice>(2, settings);
+  other_camera->open();
+  EXPECT_EQ(start(other_camera, {"bin", "b.bin", "same.json"}), (folder / "same.json").string() + refusal);
+
   first.record(*camera->read());
   first.stop();
-  EXPECT_EQ(file_size(folder / "same.bin"), 16 + 2 * MakeHeader().frame_size());
+  EXPECT_EQ(start(other_camera, {"bin", "a.bin", "same.json"}), "");
 }
 
 TEST_F(RecorderTest, LeavesOtherFilesAlone) {
   const std::filesystem::path outside = folder / "outside";
   create_directory(outside);
-  for (const char* name : {"config.json", "old.bin", "old_calibration.json", "outside/a.txt"})
+  for (const char* name : {"config.json", "text", "old.bin", "old_calibration.json", "outside/a.txt"})
     std::ofstream(folder / name) << "{}";
+  for (const char* name : {"link.bin", "link.json", "linked.bin_calibration.json"})
+    std::filesystem::create_symlink("config.json", folder / name);
+  ASSERT_EQ(mkfifo((folder / "pipe.bin").c_str(), 0600), 0);
+  ASSERT_EQ(mkfifo((folder / "pipe.json").c_str(), 0600), 0);
 
   struct Case {
     RecordingSettings settings;
@@ -136,13 +179,26 @@ TEST_F(RecorderTest, LeavesOtherFilesAlone) {
   };
   for (const auto& [settings, allowed] : std::vector<Case>{
            {{"bin", "new"}, true},
+           {{"bin", "new"}, true},  // a recording by its content
            {{"bin", "outside/new.dat"}, true},
-           {{"bin", "old.bin", "old_calibration.json"}, true},
            {{"bin", "new.bin", "new.json"}, true},
-           {{"bin", "new.bin", "new.json"}, true},  // holds the same calibration
+           {{"mp4", "new.bin", "new.json"}, true},
+           {{"bin", "new.bin", "new.json"}, true},
            {{"bin", outside / "new.bin", outside / "new.json"}, true},
+           {{"mp4", outside / "new.mp4"}, true},
            {{"bin", "config.json"}, false},
+           {{"bin", "hand_tracker_config.json"}, false},  // there is none yet
+           {{"bin", "outside/model.qdat"}, false},
+           {{"bin", "text"}, false},
+           {{"bin", "old.bin"}, false},
+           {{"bin", "link.bin"}, false},
+           {{"bin", "linked.bin"}, false},
+           {{"bin", "pipe.bin"}, false},
            {{"bin", "new.bin", "config.json"}, false},
+           {{"bin", "new.bin", "hand_tracker_config.json"}, false},
+           {{"bin", "new.bin", "old_calibration.json"}, false},
+           {{"bin", "new.bin", "link.json"}, false},
+           {{"bin", "new.bin", "pipe.json"}, false},
            {{"bin", "../new.bin"}, false},
            {{"bin", "outside/../../new.bin"}, false},
            {{"bin", "new.bin", "../new_calibration.json"}, false},
@@ -159,8 +215,38 @@ TEST_F(RecorderTest, LeavesOtherFilesAlone) {
       EXPECT_ANY_THROW(record(settings, 1)) << name;
     }
   }
-  EXPECT_EQ(file_size(folder / "config.json"), 2);
+  EXPECT_EQ(read_file(folder / "config.json"), "{}");
   EXPECT_EQ(file_size(outside / "a.txt"), 2);
+}
+
+TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
+  for (const char* format : {"bin", "bin2"}) {
+    const std::filesystem::path path = folder / (std::string("a.") + format);
+    const pid_t service = fork();
+    if (service == 0) {
+      Recorder recorder(camera, {format, path});
+      for (int i = 0; i < 7; ++i) recorder.record(*camera->read());
+      std::string written;
+      do {  // until nothing is on its way any more
+        written = exists(path) ? read_file(path) : "";
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+      } while (written.empty() || written != read_file(path));
+      raise(SIGKILL);
+    }
+    ASSERT_EQ(waitpid(service, nullptr, 0), service);
+
+    Recorder alive(camera, {format});  // has an index, too
+    alive.record(*camera->read());
+    qm::CompleteRecordings();
+    EXPECT_EQ(alive.stop().files.at(0).frames, 1);
+    if (path.extension() == ".bin2") {
+      EXPECT_EQ(qm::Bin2Recording(path).frames.size(), 7);
+    } else {
+      std::ifstream file(path, std::ios::binary);
+      EXPECT_EQ(qm::readBinHeader(file).image_count, 2 * 7);
+    }
+  }
+  EXPECT_EQ(ResourceManager::Get().ListFiles("", "unfinished", ResourceLocation::User).size(), 0);
 }
 
 }  // namespace

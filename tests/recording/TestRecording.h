@@ -4,6 +4,8 @@
 #include <stdlib.h>
 
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <string>
 
 #include "Calibration/KbRad4.h"
@@ -38,6 +40,11 @@ inline RecordedFrame MakeFrame(const RecordingHeader& header, uint64_t number) {
   frame.pulse_width = 300;
   frame.gain = 15;
   return frame;
+}
+
+inline std::string read_file(const std::filesystem::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
 }
 
 template <typename Format>

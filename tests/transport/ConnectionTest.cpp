@@ -213,39 +213,104 @@ TEST(Connection, GivesUpOnAPeerThatDoesNotRead) {
   EXPECT_FALSE(service.diary.client(0)->isConnected());
   EXPECT_TRUE(service.diary.client(1)->sendTimed(1, image, 20s));
 
-  // Without a deadline, the heap of unsent frames has an end. Even the shortest takes a block of 512 bytes.
+  // Without a deadline, the heap of unsent frames has an end, whatever it is made of.
   std::size_t clients = 2, entries = 3;
-  for (const auto& [payload, memory] : {std::pair(ByteView(image), 400000), {ByteView(), 512}}) {
+  for (const ByteView payload : {ByteView(image), {}}) {
     RawClient lazy(service);
     service.diary.first(++entries);
     const auto connection = service.diary.client(clients++);
-    int sent = 0;
-    while (connection->send(1, payload)) ++sent;
-    EXPECT_LT(sent, 1.1 * 64 * 1024 * 1024 / memory);
+    std::size_t sent = 0;
+    while (connection->send(1, payload)) sent += sizeof(FrameHeader) + payload.size();
+    EXPECT_GT(sent, 6 << 20);
+    EXPECT_LT(sent, 12 << 20);
     EXPECT_EQ(service.diary.first(++entries).back(), "lost");
   }
 }
 
-TEST(Connection, TellsHowLongItsPeerHasNotRead) {
+TEST(Connection, TakesLittleMemoryForManyShortFrames) {
+  Service service;
+  RawClient client(service);
+  service.diary.first(1);
+  constexpr std::size_t kRequests = 100000;
+  std::string requests, refusals;
+  for (std::size_t i = 0; i < kRequests; ++i) {
+    requests += frame(8, "", 1, 5);
+    refusals += frame(0xFFFF, "", 1, 0x85);
+  }
+  client.write(requests + frame(1, "end"));
+  service.diary.first(2);
+  EXPECT_LT(service.diary.client(0)->backlog().memory, 2 * refusals.size());
+  EXPECT_EQ(client.read(refusals.size()), refusals);
+  EXPECT_TRUE(vesk::test::waitUntil([&] { return service.diary.client(0)->backlog().memory == 0; }));
+}
+
+TEST(Connection, ReadsNoMoreWhileThereIsMuchWork) {
+  Service service;
+  const auto context = startedContext();
+  const auto client = service.connect(context);
+  service.diary.first(1);
+  const auto server = service.diary.client(0);
+  std::atomic<int> received{0};
+  service.diary.react = [&](const auto& connection) {
+    connection->beginWork(1);
+    ++received;
+  };
+
+  constexpr int kMessages = 5000, kOneRead = 64;
+  for (int i = 0; i < kMessages; ++i) client->send(1, {});
+  for (int done = 0; done < kMessages; ++done) {
+    ASSERT_TRUE(vesk::test::waitUntil([&] { return received > done; }));
+    if (done % 1000 == 0) std::this_thread::sleep_for(20ms);
+    EXPECT_LE(received - done, Connection::kMostWork + kOneRead);
+    server->endWork(1);
+  }
+}
+
+TEST(Connection, TellsWhatItsPeerHasNotRead) {
   Service service;
   RawClient client(service);
   service.diary.first(1);
   const auto connection = service.diary.client(0);
   EXPECT_TRUE(connection->send(1, std::string("short")));
-  EXPECT_EQ(connection->sendDelay(), 0ns);
+  EXPECT_EQ(connection->backlog().age, 0ns);
 
   const DataBuffer image(4000000);
   const auto start = std::chrono::steady_clock::now();
   EXPECT_TRUE(connection->send(1, image));
   std::this_thread::sleep_for(200ms);
   EXPECT_TRUE(connection->send(1, image));
-  EXPECT_GE(connection->sendDelay(), 200ms);
-  client.read(image.size() + 1000);
+  const Backlog backlog = connection->backlog();
+  EXPECT_GE(backlog.age, 200ms);
+  ASSERT_TRUE(backlog.taken);
+  std::this_thread::sleep_for(10ms);
+  EXPECT_EQ(connection->backlog().taken, backlog.taken) << "the peer reads nothing";
+  client.read(100000);
+  EXPECT_NE(connection->backlog().taken, backlog.taken);
+
+  client.read(image.size() - 99000);
   const auto sinceStart = [&] { return std::chrono::steady_clock::now() - start; };
-  EXPECT_TRUE(vesk::test::waitUntil([&] { return connection->sendDelay() <= sinceStart() - 100ms; }))
+  EXPECT_TRUE(vesk::test::waitUntil([&] { return connection->backlog().age <= sinceStart() - 100ms; }))
       << "the second is younger";
   client.read(image.size() - 1000);
-  EXPECT_TRUE(vesk::test::waitUntil([&] { return connection->sendDelay() == 0ns; }));
+  EXPECT_TRUE(vesk::test::waitUntil([&] { return connection->backlog().age == 0ns; }));
+}
+
+TEST(Connection, SendsSeveralMessagesWithoutAnyBetween) {
+  Service service;
+  const auto context = startedContext();
+  const auto client = service.connect(context);
+  service.diary.first(1);
+  std::thread other([&] {
+    for (int i = 0; i < 300; ++i) client->send(2, std::string("x"));
+  });
+  const std::string half(150000, 'a');  // more than the socket takes at once
+  for (int i = 0; i < 20; ++i) EXPECT_TRUE(client->sendTogether({{1, half}, {4, half}}));
+  other.join();
+  const auto entries = service.diary.first(1 + 300 + 40);
+  for (std::size_t i = 0; i < entries.size(); ++i)
+    if (entries[i][0] == '1') {
+      EXPECT_EQ(entries.at(i + 1)[0], '4');
+    }
 }
 
 TEST(Connection, LetsNobodyWaitForAPeerThatHasLeft) {

@@ -92,6 +92,9 @@ struct Service {
     server->addListener(&diary);
     server->start();
   }
+  ~Service() {
+    if (server) server->stop();  // the io thread may hold it for a moment longer than the diary lives
+  }
 
   /// Connects a client and waits for both sides.
   std::shared_ptr<LocalAsioConnection> connect(const std::shared_ptr<AsioContext>& context) {

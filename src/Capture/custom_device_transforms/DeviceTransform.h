@@ -12,7 +12,8 @@ namespace vesk {
 /// Where one camera sits within the device it is mounted in: where a user has put it, else where the headset
 /// has it, else nobody knows, and that reads as the identity.
 ///
-/// Belongs to the camera; any thread may use it. Cameras are named by serial number and `get_device_type`.
+/// Belongs to the camera; any thread may use it. Cameras are named by serial number and `get_device_type`;
+/// without a serial number nothing is saved.
 class DeviceTransform {
  public:
   /// Empty until `find` or `set`.
@@ -25,7 +26,9 @@ class DeviceTransform {
   /// Searches anew.
   void unset(const std::string& serial_number, const std::string& device_type);
   /// Brings the change to the user's file. Throws when that can't be written.
-  void save(const std::string& serial_number) const { custom_transforms_.save(serial_number); }
+  void save(const std::string& serial_number) const {
+    if (!serial_number.empty()) custom_transforms_.save(serial_number);
+  }
 
   bool is_known() const;
   bool is_custom() const;

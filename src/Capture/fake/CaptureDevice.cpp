@@ -18,7 +18,7 @@ constexpr std::chrono::milliseconds kNothingLeft(10);
 
 std::string make_serial_number(uint32_t device_id, const FakeDeviceSettings& settings) {
   if (!settings.serial_override.empty()) return settings.serial_override;
-  return "FAKE-DEVICE-SERIAL-NUMBER-" + std::to_string(device_id);
+  return settings::kPlaybackSerialNumber + std::to_string(device_id);
 }
 
 }  // namespace
@@ -140,7 +140,7 @@ std::string CaptureDevice::get_device_type() const {
 
 Eigen::Matrix4f CaptureDevice::get_device_transform() {
   if (!is_device_transform_configurable()) return Eigen::Matrix4f::Identity();
-  const Eigen::Matrix4f transform = transform_.find(serial_number_, get_device_type());
+  const Eigen::Matrix4f transform = transform_.find(settings_.serial_override, get_device_type());
   if (transform_.is_custom()) had_custom_transform_ = true;
   return transform;
 }
@@ -148,18 +148,18 @@ Eigen::Matrix4f CaptureDevice::get_device_transform() {
 bool CaptureDevice::set_device_transform(const Eigen::Matrix4f& transform) {
   if (!is_device_transform_configurable()) return false;
   had_custom_transform_ = true;
-  transform_.set(serial_number_, transform);
+  transform_.set(settings_.serial_override, transform);
   transform_changed();
-  transform_.save(serial_number_);
+  transform_.save(settings_.serial_override);
   return true;
 }
 
 bool CaptureDevice::unset_device_transform() {
   if (!is_device_transform_configurable()) return false;
-  transform_.unset(serial_number_, get_device_type());
+  transform_.unset(settings_.serial_override, get_device_type());
   if (transform_.is_custom()) had_custom_transform_ = true;
   transform_changed();
-  transform_.save(serial_number_);
+  transform_.save(settings_.serial_override);
   return true;
 }
 

@@ -28,6 +28,9 @@ class CaptureDevice : public vesk::CaptureDevice {
   CaptureDevice(uint32_t device_id, const FakeDeviceSettings& settings);
   ~CaptureDevice() override;
 
+  /// The recording, as it was named.
+  const std::string& video() const { return settings_.video; }
+
   bool open() override;
   void close() override;
   bool is_open() const override { return open_; }
@@ -47,6 +50,7 @@ class CaptureDevice : public vesk::CaptureDevice {
   ImageResolution get_resolution() const override;
   ImageResolution get_image_size() const override;
   uint8_t get_camera_count() const override;
+  bool waits_for_reader() const override { return settings_.fast_playback; }
   uint64_t get_exposure() const override;
 
   uint64_t get_last_frame_time() const override { return last_frame_time_; }

@@ -35,6 +35,12 @@ void DeviceManager::remove_device(uint32_t id) {
   if (device_change_callback) device_change_callback();
 }
 
+bool DeviceManager::plays_other(uint32_t id, const std::string& video) {
+  const std::lock_guard lock(mutex_);
+  const auto device = devices_.find(id);
+  return device != devices_.end() && device->second->video() != video;
+}
+
 uint32_t DeviceManager::create_capture_device(const FakeDeviceSettings& settings) {
   const uint32_t id = ids_->next();
   try {

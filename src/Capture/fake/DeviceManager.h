@@ -3,11 +3,14 @@
 #include <map>
 #include <mutex>
 #include <stdexcept>
+#include <string>
 
 #include "Capture/CaptureDeviceManager.h"
 #include "Capture/fake/FakeDeviceSettings.h"
 
 namespace vesk::fake {
+
+class CaptureDevice;
 
 /// Why there is no playback device.
 class DeviceException : public std::runtime_error {
@@ -31,12 +34,14 @@ class DeviceManager : public CaptureDeviceManager {
 
   /// Adds a device and answers its id. Throws `DeviceException` when the recording can't be played.
   uint32_t create_capture_device(const FakeDeviceSettings& settings);
+  /// Whether there is such a device, made for another recording than this.
+  bool plays_other(uint32_t id, const std::string& video);
 
  private:
   const std::shared_ptr<DeviceIDSource> ids_;
   std::atomic<bool> initialised_ = false;
   std::mutex mutex_;
-  std::map<uint32_t, std::shared_ptr<vesk::CaptureDevice>> devices_;  // guarded by mutex_
+  std::map<uint32_t, std::shared_ptr<CaptureDevice>> devices_;  // guarded by mutex_
 };
 
 }  // namespace vesk::fake

@@ -30,7 +30,7 @@ struct FakeDeviceSettings {
   /// Where the four files above are.
   ResourceLocation location = ResourceLocation::User;
   bool device_transform_configurable = false;
-  /// Empty: a serial number made from the device id.
+  /// Empty: a serial number made from the device id, and what is set for the device ends with it.
   std::string serial_override;
   std::vector<float> temperatures;
 };

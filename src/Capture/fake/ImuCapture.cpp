@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "log/Log.h"
+#include "platform/Memory.h"
 #include "utility/Json.h"
 
 namespace vesk::fake {
@@ -46,12 +47,15 @@ std::optional<ImuSample> parse_imu_line(std::string_view line) {
 }
 
 std::vector<ImuSample> load_imu_samples(std::istream& file) {
+  const uint64_t most_lines = platform::AvailableMemory() / 8 / sizeof(ImuSample);
   std::vector<ImuSample> samples;
-  std::string line;
-  std::getline(file, line);  // the names of the columns
-  while (std::getline(file, line)) {
-    if (const auto sample = parse_imu_line(line)) samples.push_back(*sample);
+  std::array<char, 4096> line;
+  file.getline(line.data(), line.size());  // the names of the columns
+  for (uint64_t lines = 0; file.getline(line.data(), line.size()); ++lines) {
+    if (lines == most_lines) throw std::runtime_error("There are too many samples to be held in memory");
+    if (const auto sample = parse_imu_line(line.data())) samples.push_back(*sample);
   }
+  if (!file.eof()) throw std::runtime_error("A line is too long");
   return samples;
 }
 

@@ -46,6 +46,7 @@ LoadedRecording LoadMp4Recording(const FakeDeviceSettings& settings) {
   recording.frame_size = {file.header.frame_width,
                           uint64_t{file.header.num_cameras} * file.header.frame_height};
   recording.fps = measure_fps(file.frames);
+  recording.pixels = file.pixels;
 
   for (size_t i = 0; i < file.frames.size(); ++i) {
     const qm::Bin2Recording::Frame& source = file.frames[i];

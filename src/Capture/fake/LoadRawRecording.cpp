@@ -2,6 +2,7 @@
 #include <array>
 #include <filesystem>
 #include <iterator>
+#include <sstream>
 #include <stdexcept>
 #include <utility>
 
@@ -12,13 +13,14 @@
 #include "log/Log.h"
 #include "recording/BigEndian.h"
 #include "recording/BinRecordingFormat.h"
-#include "recording/PlaybackLimits.h"
+#include "recording/PlaybackMemory.h"
 #include "utility/Json.h"
 
 namespace vesk::fake {
 namespace {
 
 constexpr size_t kCalibrationLength = 71;
+constexpr size_t kLongestFlatCalibration = 1 << 16;  // characters; the rest of a longer file isn't looked at
 
 /// The 71 numbers that the networks get for a camera with a legacy calibration.
 std::shared_ptr<Calibration> load_flat_calibration(const FakeDeviceSettings& settings) {
@@ -28,7 +30,10 @@ std::shared_ptr<Calibration> load_flat_calibration(const FakeDeviceSettings& set
     throw std::runtime_error("FakeCapture unsupported capture_backend");
   }
   const auto file = ResourceManager::Get().OpenStream(settings.calibration, settings.location);
-  std::vector<float> numbers{std::istream_iterator<float>(*file), {}};
+  std::string text(kLongestFlatCalibration, '\0');
+  file->read(text.data(), static_cast<std::streamsize>(text.size()));
+  std::istringstream stream(text.substr(0, file->gcount()));
+  std::vector<float> numbers{std::istream_iterator<float>(stream), {}};
   if (numbers.size() != kCalibrationLength) {
     VESK_LOG_ERROR(console, "Failed loading file: {} incorrect calibration length, expected {} actual {}",
                    settings.calibration, kCalibrationLength, numbers.size());
@@ -83,28 +88,32 @@ LoadedRecording LoadRawRecording(const FakeDeviceSettings& settings) {
   recording.image_count = static_cast<uint8_t>(camera.imageCount);
   ImageResolution image{uint64_t(camera.frameWidth / camera.imageCount), uint64_t(camera.frameHeight)};
 
-  std::unique_ptr<std::istream> file;
-  uint32_t frame_count = 0;
-  if (settings.load_video) {
-    VESK_LOG_INFO(console, "Loading video capture stream from {}", settings.video);
-    file = ResourceManager::Get().OpenStream(settings.video, settings.location);
-    const qm::BinFileHeader header = qm::readBinHeader(*file);
-    image = {header.columns, header.rows};  // not always what the camera has by itself
-    if (camera.transpose) std::swap(image.width, image.height);
-    frame_count = header.image_count / recording.image_count;
-    qm::CheckPlaybackLimits(frame_count, image.height * recording.image_count, image.width);
+  if (!settings.load_video) {
+    recording.calibration = load_calibration(settings, image);
+    recording.frame_size = {image.width, image.height * recording.image_count};
+    return recording;
   }
-  recording.calibration = load_calibration(settings, image);
+
+  VESK_LOG_INFO(console, "Loading video capture stream from {}", settings.video);
+  const auto file = ResourceManager::Get().OpenStream(settings.video, settings.location);
+  const qm::BinFileHeader header = qm::readBinHeader(*file);
+  image = {header.columns, header.rows};  // not always what the camera has by itself
+  if (camera.transpose) std::swap(image.width, image.height);
   recording.frame_size = {image.width, image.height * recording.image_count};
+  const uint32_t frame_count = header.image_count / recording.image_count;
+  qm::PlaybackMemory memory(frame_count, recording.frame_size.height, image.width);
+  recording.pixels = memory.pixels();
+  recording.calibration = load_calibration(settings, image);
 
   for (uint32_t i = 0; i < frame_count; ++i) {
     LoadedRecording::Frame frame;
-    frame.image.create(static_cast<int>(recording.frame_size.height), static_cast<int>(image.width), CV_8UC1);
+    frame.image = memory.next_frame();
     qm::readExact(*file, frame.image.data, frame.image.total());
     frame.illuminated = is_illuminated(frame.image, camera);
     frame.interval = std::chrono::duration<double>(1 / camera.fps);
     recording.frames.push_back(std::move(frame));
   }
+  qm::checkBinEnd(*file, header, frame_count * recording.frame_size.height * image.width);
   // Frames without any light weren't worth recording: the images were resized, and lost the camera's word.
   auto& frames = recording.frames;
   if (std::none_of(frames.begin(), frames.end(), [](const auto& frame) { return frame.illuminated; }))

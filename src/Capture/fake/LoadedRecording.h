@@ -34,6 +34,7 @@ struct LoadedRecording {
   IlluminationMode illumination_mode() const;
 
   std::vector<Frame> frames;
+  std::shared_ptr<const void> pixels;  ///< what the images are in
   std::shared_ptr<Calibration> calibration;
   double fps = 0;
   uint8_t image_count = 0;

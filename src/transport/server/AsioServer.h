@@ -36,7 +36,7 @@ class AsioServer : public Server {
   }
 
  private:
-  /// After an error, which is mostly a lack of file descriptors.
+  /// After an error, or when descriptors run out.
   static constexpr std::chrono::milliseconds kRetryDelay{100};
 
   void startAccept() {
@@ -49,7 +49,7 @@ class AsioServer : public Server {
   }
 
   void handleAccept(const asio::error_code& error, typename Protocol::socket socket) {
-    if (error) return retryAccept();
+    if (error || !hasRoomFor(socket.native_handle())) return retryAccept();
     startAccept();
 
     const auto connection = std::make_shared<ConnectionType>(context_, std::move(socket));

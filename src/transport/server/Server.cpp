@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/FileDescriptor.h"
+
 namespace ykt::net {
 
 bool Server::addListener(ServerListener* listener) {
@@ -35,6 +37,8 @@ void Server::stop() {
   });
   context_->run([&] { reportLosses(); });
 }
+
+bool Server::hasRoomFor(int descriptor) { return !vesk::platform::DescriptorsAreScarce(descriptor); }
 
 void Server::addConnection(const std::shared_ptr<Connection>& connection) {
   connections_.push_back(connection);

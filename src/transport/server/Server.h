@@ -51,6 +51,8 @@ class Server : public std::enable_shared_from_this<Server>, private ConnectStatu
   virtual void startListening() = 0;
   virtual void stopListening() = 0;
 
+  /// Whether enough descriptors are left to keep another connection.
+  static bool hasRoomFor(int descriptor);
   /// Announces the connection of a client and starts reading from it. Io thread.
   void addConnection(const std::shared_ptr<Connection>& connection);
 

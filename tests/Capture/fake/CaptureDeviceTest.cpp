@@ -1,3 +1,6 @@
+#include <sys/stat.h>
+#include <zstd.h>
+
 #include <chrono>
 #include <fstream>
 #include <thread>
@@ -8,6 +11,7 @@
 #include "config/Config.h"
 #include "recording/BinRecordingFormat.h"
 #include "recording/Mp4RecordingFormat.h"
+#include "support/ErrorOf.h"
 
 namespace vesk::fake {
 namespace {
@@ -153,8 +157,8 @@ TEST_F(PlaybackTest, ReadsTheIlluminationOutOfTheImages) {
   EXPECT_EQ(device.get_selection_attributes().frameSubtraction.options, (std::vector{false, true}));
   EXPECT_EQ(device.get_selection_attributes().frameSubtraction.value, false);
   Config::Get().set(settings::kFrameSubtraction.key, true);
-  EXPECT_EQ(device.get_selection_attributes().frameSubtraction.value, true);
   EXPECT_FALSE(CaptureDevice(2, raw()).applySelectionAttributes(subtract));
+  EXPECT_EQ(device.get_selection_attributes().frameSubtraction.value, true);
 }
 
 TEST_F(PlaybackTest, MovesTheCamerasAsRecorded) {
@@ -215,6 +219,12 @@ TEST_F(PlaybackTest, RefusesWhatItCanNotPlay) {
   write_numbers("70.txt", 70);
   write_numbers("71.TXT", 71);
   std::ofstream(folder / "other.json") << "{}";
+  const auto make_pipe = [&](const char* name) {
+    EXPECT_EQ(mkfifo((folder / name).c_str(), 0600), 0);
+    return "Failed to load file: " + (folder / name).string();
+  };
+  const std::string pipe = make_pipe("pipe"), pipe_json = make_pipe("pipe.json"),
+                    pipe_mp4 = make_pipe("pipe.bin2");
 
   struct Case {
     const char* video;
@@ -230,6 +240,9 @@ TEST_F(PlaybackTest, RefusesWhatItCanNotPlay) {
            Case{"a.bin", "other.json", "uvc", "FakeCapture Unsupported json calibration"},
            Case{"a.bin2", "", "", ""},
            Case{"a.json", "a.json", "uvc", "Unrecognized magic number"},
+           Case{"pipe", "a.json", "uvc", pipe.c_str()},
+           Case{"a.bin", "pipe.json", "uvc", pipe_json.c_str()},
+           Case{"pipe.bin2", "", "uvc", pipe_mp4.c_str()},
        }) {
     FakeDeviceSettings settings = raw();
     settings.video = video;
@@ -245,6 +258,28 @@ TEST_F(PlaybackTest, RefusesWhatItCanNotPlay) {
   }
 }
 
+/// As the outside tools write them, with what the plain file would hold.
+TEST_F(PlaybackTest, LooksAtCompressedRecordingsBeforeItTakesMemory) {
+  const auto compress = [&](uint32_t images, size_t size) {
+    std::string content;
+    for (const uint32_t word : {0x803u, images, 32u, 48u})
+      for (int shift = 24; shift >= 0; shift -= 8) content.push_back(static_cast<char>(word >> shift));
+    content.resize(16 + size, 'x');
+    std::string compressed(ZSTD_compressBound(content.size()), '\0');
+    compressed.resize(ZSTD_compress(compressed.data(), compressed.size(), content.data(), content.size(), 1));
+    std::ofstream(folder / "b.bin.zst", std::ios::binary) << compressed;
+    FakeDeviceSettings settings = raw();
+    settings.video = "b.bin.zst";
+    return test::errorOf([&] { CaptureDevice device(1, settings); });
+  };
+  constexpr size_t kImage = 32 * 48;
+  EXPECT_EQ(compress(4, 4 * kImage), "");
+  EXPECT_EQ(compress(4, 4 * 4 * kImage), "");  // of four bytes each
+  EXPECT_EQ(compress(4, 4 * kImage + 1), "Insufficient amount of data in file");
+  EXPECT_EQ(compress(4, 100'000 * kImage), "Insufficient amount of data in file");
+  EXPECT_EQ(compress(4'000'000'000, 4 * kImage), "The recording is too large to be held in memory");
+}
+
 TEST_F(PlaybackTest, RemembersWhereItIsMounted) {
   Eigen::Matrix4f transform = Eigen::Matrix4f::Identity();
   transform(0, 3) = 5;
@@ -257,7 +292,11 @@ TEST_F(PlaybackTest, RemembersWhereItIsMounted) {
   int changes = 0;
   device.set_on_device_change_callback([&] { ++changes; });
   EXPECT_TRUE(device.set_device_transform(transform));
-  EXPECT_EQ(CaptureDevice(1, settings).get_device_transform(), transform);
+  EXPECT_EQ(device.get_device_transform(), transform);
+  EXPECT_TRUE(CaptureDevice(1, settings).get_device_transform().isIdentity());  // another one
+  settings.serial_override = "mine";
+  CaptureDevice(1, settings).set_device_transform(transform);
+  EXPECT_EQ(CaptureDevice(2, settings).get_device_transform(), transform);
   EXPECT_TRUE(device.unset_device_transform());
   EXPECT_TRUE(device.get_device_transform().isIdentity());
   EXPECT_TRUE(device.has_custom_device_transform());

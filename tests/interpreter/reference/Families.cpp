@@ -796,6 +796,8 @@ void stridedSlice(OneNode& node) {
     if (node.any(0, 3) == 0) options.begin_mask |= 1 << i;
     if (strides[i] == 1 && node.any(0, 4) == 0) options.shrink_axis_mask |= 1 << i;
   }
+  options.offset = options.begin_mask + options.end_mask + options.shrink_axis_mask == 0;
+  for (size_t i = 0; options.offset && i < shape.size(); ++i) end[i] -= begin[i];
   const int input = node.input(shape);
   const int first = node.list(begin);
   const int last = node.list(end);

@@ -1,9 +1,12 @@
+#include <cstdint>
+#include <cstring>
 #include <exception>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <iterator>
 #include <map>
+#include <random>
 #include <set>
 
 #include "OneNode.h"
@@ -13,6 +16,7 @@
 ///   reference write FOLDER OPERATOR FIRST COUNT   writes random models and their inputs
 ///   reference compare FOLDER                      runs them and compares with what the reference left beside
 ///   them
+///   reference damage - OPERATOR FIRST COUNT       runs random models after damaging them, for a sanitizer
 ///   reference network FILE                        does so with one network, FILE.tflite
 namespace tflite::reference {
 namespace {
@@ -103,6 +107,44 @@ int record(const fs::path& folder, const std::string& name, unsigned first, unsi
   return 0;
 }
 
+/// Changes a few words or bits.
+std::vector<uint8_t> damaged(std::vector<uint8_t> file, std::mt19937& random) {
+  constexpr int32_t kWords[] = {0, 1, -1, 2, 3, 255, 1 << 16, 1 << 30, INT32_MAX, INT32_MIN};
+  for (int i = 1 + static_cast<int>(random() % 3); i > 0; --i) {
+    if (random() % 2 == 0) {
+      file[random() % file.size()] ^= static_cast<uint8_t>(1 << random() % 8);
+    } else {
+      const int32_t word = kWords[random() % std::size(kWords)];
+      std::memcpy(&file[random() % (file.size() / 4) * 4], &word, sizeof(word));
+    }
+  }
+  return file;
+}
+
+bool isIntact(const std::vector<uint8_t>& file) {
+  flatbuffers::Verifier verifier(file.data(), file.size());
+  return file::VerifyModelBuffer(verifier);
+}
+
+/// Whatever the bytes are, the interpreter refuses them or runs.
+int damageAll(const fs::path&, const std::string& name, unsigned first, unsigned count) {
+  int ran = 0, refused = 0;
+  forEachCase(name, first, count, [&](const Family& family, Numbers numbers, unsigned seed) {
+    const Model model = write(family, numbers, seed);
+    std::mt19937 random(seed);
+    std::vector<uint8_t> file = damaged(model.file, random);
+    while (!isIntact(file)) file = damaged(model.file, random);  // those are refused at once
+    try {
+      run(file, model.inputs);
+      ++ran;
+    } catch (const std::exception&) {
+      ++refused;
+    }
+  });
+  std::cout << ran << " damaged models ran, " << refused << " were refused\n";
+  return 0;
+}
+
 int compareNetwork(const std::string& file) {
   std::vector<std::vector<uint8_t>> inputs;
   while (fs::exists(file + ".in" + std::to_string(inputs.size())))
@@ -129,7 +171,10 @@ int main(int count, char** arguments) try {
   const std::string command = arguments[1];
   const auto first = static_cast<unsigned>(std::stoul(arguments[4]));
   const auto models = static_cast<unsigned>(std::stoul(arguments[5]));
-  const auto run = command == "write" ? writeAll : command == "record" ? record : compareAll;
+  const auto run = command == "write"    ? writeAll
+                   : command == "record" ? record
+                   : command == "damage" ? damageAll
+                                         : compareAll;
   const int failed = run(arguments[2], arguments[3], first, models);
   return failed == 0 ? 0 : 1;
 } catch (const std::exception& error) {

@@ -136,6 +136,8 @@ XrResult xrDestroySpace(XrSpace space) {
 /// In the room.
 bool PoseOf(const ScriptedRuntime::Space& space, int64_t steady, Pose& pose) {
   if (space.action != XR_NULL_HANDLE) {
+    const auto action = Runtime().actions.find(space.action);
+    if (action == Runtime().actions.end() || !Runtime().synced.count(action->second.set)) return false;
     const auto sources = SourcesOf(space.action, space.hand);
     const auto tracked = std::find_if(sources.begin(), sources.end(),
                                       [](const auto& source) { return source.first->isTracked; });
@@ -222,14 +224,20 @@ XrResult xrGetCurrentInteractionProfile(XrSession, XrPath hand, XrInteractionPro
   return XR_SUCCESS;
 }
 
-/// What OpenXR allows to ask of an action.
-XrResult Check(XrAction action, XrActionType type, XrPath subactionPath) {
+XrResult FindMistake(XrAction action, XrActionType type, XrPath subactionPath) {
   const auto known = Runtime().actions.find(action);
   if (known == Runtime().actions.end()) return XR_ERROR_HANDLE_INVALID;
   const auto& [set, ownType, users] = known->second;
   if (ownType != type) return XR_ERROR_ACTION_TYPE_MISMATCH;
   const bool isDeclared = std::find(users.begin(), users.end(), subactionPath) != users.end();
   return subactionPath == XR_NULL_PATH || isDeclared ? XR_SUCCESS : XR_ERROR_PATH_UNSUPPORTED;
+}
+
+/// What OpenXR allows to ask of an action.
+XrResult Check(XrAction action, XrActionType type, XrPath subactionPath) {
+  const XrResult result = FindMistake(action, type, subactionPath);
+  if (XR_FAILED(result)) ++Runtime().mistakes;
+  return result;
 }
 
 /// The places where controllers serve an action now.
@@ -365,25 +373,27 @@ struct Guarded<function, name> {
   }
 };
 
-#define FUNCTIONS(_)                                                                                    \
-  _(xrCreateInstance)                                                                                   \
-  _(xrDestroyInstance)                                                                                  \
-  _(xrGetInstanceProperties)                                                                            \
-  _(xrEnumerateInstanceExtensionProperties)                                                             \
-  _(xrPollEvent)                                                                                        \
-  _(xrGetSystem)                                                                                        \
-  _(xrGetSystemProperties)                                                                              \
-  _(xrCreateSession)                                                                                    \
-  _(xrDestroySession)                                                                                   \
-  _(xrCreateReferenceSpace)                                                                             \
-  _(xrCreateActionSpace) _(xrDestroySpace) _(xrLocateSpace) _(xrEndFrame) _(xrStringToPath)             \
-      _(xrPathToString) _(xrCreateActionSet) _(xrDestroyActionSet) _(xrCreateAction) _(xrDestroyAction) \
-          _(xrSuggestInteractionProfileBindings) _(xrAttachSessionActionSets)                           \
-              _(xrGetCurrentInteractionProfile) _(xrGetActionStateBoolean) _(xrGetActionStateFloat)     \
-                  _(xrGetActionStatePose) _(xrSyncActions) _(xrEnumerateBoundSourcesForAction)          \
-                      _(xrGetInputSourceLocalizedName) _(xrApplyHapticFeedback) _(xrStopHapticFeedback) \
-                          _(xrSubmitDebugUtilsMessageEXT) _(xrSetDebugUtilsObjectNameEXT)               \
-                              _(xrConvertTimespecTimeToTimeKHR)
+#define FUNCTIONS(_)                                                                                   \
+  _(xrCreateInstance)                                                                                  \
+  _(xrDestroyInstance)                                                                                 \
+  _(xrGetInstanceProperties)                                                                           \
+  _(xrEnumerateInstanceExtensionProperties)                                                            \
+  _(xrPollEvent)                                                                                       \
+  _(xrGetSystem)                                                                                       \
+  _(xrGetSystemProperties)                                                                             \
+  _(xrCreateSession)                                                                                   \
+  _(xrDestroySession)                                                                                  \
+  _(xrCreateReferenceSpace)                                                                            \
+  _(xrCreateActionSpace)                                                                               \
+  _(xrDestroySpace)                                                                                    \
+  _(xrLocateSpace)                                                                                     \
+  _(xrEndFrame) _(xrStringToPath) _(xrPathToString) _(xrCreateActionSet) _(xrDestroyActionSet)         \
+      _(xrCreateAction) _(xrDestroyAction) _(xrSuggestInteractionProfileBindings)                      \
+          _(xrAttachSessionActionSets) _(xrGetCurrentInteractionProfile) _(xrGetActionStateBoolean)    \
+              _(xrGetActionStateFloat) _(xrGetActionStatePose) _(xrSyncActions)                        \
+                  _(xrEnumerateBoundSourcesForAction) _(xrGetInputSourceLocalizedName)                 \
+                      _(xrApplyHapticFeedback) _(xrStopHapticFeedback) _(xrSubmitDebugUtilsMessageEXT) \
+                          _(xrSetDebugUtilsObjectNameEXT) _(xrConvertTimespecTimeToTimeKHR)
 
 #define NAME(function) constexpr char k_##function[] = #function;
 FUNCTIONS(NAME)
@@ -409,6 +419,7 @@ void ScriptedRuntime::Restart() {
   controllers = {{"/user/hand/left", {}}, {"/user/hand/right", {}}};
   messages.clear();
   isFocused = true;
+  mistakes = 0;
   local = {};
   failures.clear();
   events.clear();

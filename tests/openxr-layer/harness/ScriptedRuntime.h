@@ -72,6 +72,7 @@ struct ScriptedRuntime {
   std::deque<XrEventDataBuffer> events;
   int instances = 0;
   int syncs = 0;
+  int mistakes = 0;  ///< questions about actions that OpenXR forbids
 };
 
 /// The process's runtime.

@@ -1,0 +1,6 @@
+vesk_benchmark(neighbours LIBRARIES VeskC vesk_platform vesk_protobuf)
+if(TARGET bench_neighbours)
+  target_include_directories(bench_neighbours PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+  target_compile_definitions(bench_neighbours PRIVATE VESK_SERVICE_FOLDER="$<TARGET_FILE_DIR:VeskSvc>")
+  add_dependencies(bench_neighbours VeskSvc)
+endif()

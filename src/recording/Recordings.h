@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "recording/Recorder.h"
+
+namespace vesk {
+
+/// The recordings of all cameras: each until somebody asks what has become of it, which may be after its
+/// camera has gone. Any thread may call it; nothing waits for the disk but what says so.
+class Recordings {
+ public:
+  /// The one of this process.
+  static Recordings& Get();
+
+  /// Waits until the recording's file is open. Throws when the camera is being recorded already, and what
+  /// `Recorder` throws.
+  std::shared_ptr<Recorder> start(uint32_t device_id, const std::shared_ptr<CaptureDevice>& device,
+                                  const RecordingSettings& settings);
+
+  /// Whether there is one to ask about.
+  bool contains(uint32_t device_id) const;
+  /// A camera whose recording has ended without anybody asking; it may have gone.
+  std::optional<uint32_t> find_ended() const;
+
+  /// Ends the camera's recording and waits until its files are complete. Throws when there is none, when it
+  /// has come to its planned end, or when `file_name` isn't the one that it was started with.
+  RecordingOutcome stop(uint32_t device_id, const std::optional<std::string>& file_name = {});
+
+ private:
+  mutable std::mutex mutex_;
+  std::map<uint32_t, std::shared_ptr<Recorder>> recorders_;  // guarded by mutex_; null while one starts
+};
+
+}  // namespace vesk
