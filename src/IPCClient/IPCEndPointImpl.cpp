@@ -68,7 +68,8 @@ void IPCEndPointImpl::onMessage(const std::shared_ptr<ykt::net::Connection>& /*c
   const bool is_passing = info.kind == MessageInfo::Part || IsPassing(payload);
   auto* const memory = passing_ > kBacklog && payload.size() > kLarge ? &platform::SystemPages()
                                                                       : std::pmr::new_delete_resource();
-  QueuedMessage message{info, is_passing, {payload.begin(), payload.end(), memory}};
+  const auto* const bytes = reinterpret_cast<const char*>(payload.data());
+  QueuedMessage message{info, is_passing, {bytes, payload.size(), memory}};
   {
     std::lock_guard lock(mutex_);
     count(message, 1);
@@ -131,12 +132,16 @@ std::optional<IPCEndPointImpl::QueuedMessage> IPCEndPointImpl::takeOldest() {
 std::uint32_t IPCEndPointImpl::ReadMessage(std::uint8_t* buffer, std::uint32_t capacity) {
   const auto message = takeOldest();
   if (!message || message->payload.size() > capacity) return 0;
-  std::copy(message->payload.begin(), message->payload.end(), buffer);
-  return static_cast<std::uint32_t>(message->payload.size());
+  const ykt::net::ByteView bytes = message->payload;
+  std::copy(bytes.begin(), bytes.end(), buffer);
+  return static_cast<std::uint32_t>(bytes.size());
 }
 
 void IPCEndPointImpl::ReadMessageToVector(std::vector<std::uint8_t>& message) {
-  if (const auto oldest = takeOldest()) message.assign(oldest->payload.begin(), oldest->payload.end());
+  const auto oldest = takeOldest();
+  if (!oldest) return;
+  const ykt::net::ByteView bytes = oldest->payload;
+  message.assign(bytes.begin(), bytes.end());
 }
 
 void IPCEndPointImpl::DropStaleMessages() {

@@ -7,6 +7,7 @@
 #include <memory_resource>
 #include <mutex>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "IPCClient/IPCClient.h"
@@ -38,8 +39,8 @@ class IPCEndPointImpl final : public IPCEndPoint, public ykt::net::MessageObserv
  private:
   struct QueuedMessage {
     MessageInfo info;
-    bool is_passing;  // a frame or a part of an image: the next one will do as well
-    std::pmr::vector<std::uint8_t> payload;
+    bool is_passing;           // a frame or a part of an image: the next one will do as well
+    std::pmr::string payload;  // a vector with this allocator would copy byte by byte
   };
   using Queue = std::deque<QueuedMessage>;
 

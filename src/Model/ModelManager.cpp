@@ -31,6 +31,14 @@ ModelArchive loadArchive(const IResourceManager& resources, const std::string& f
   }
 }
 
+bool isDemonstration(const ModelArchive& archive) {
+  const auto& models = archive.getModels();
+  return std::any_of(models.begin(), models.end(), [](const ModelInfo& model) {
+    const auto& features = model.getFeatures();
+    return std::find(features.begin(), features.end(), "demonstration") != features.end();
+  });
+}
+
 }  // namespace
 
 ModelManager::ModelManager(const IResourceManager& resources, HostPlatform host) : host_(std::move(host)) {
@@ -50,6 +58,9 @@ ModelManager::ModelManager(const IResourceManager& resources, HostPlatform host)
     log_model_archive(archive);
     archives_.push_back(std::move(archive));
   }
+  // It would else take the hints and tracking modes that a trained model doesn't serve.
+  const auto own = std::stable_partition(archives_.begin(), archives_.end(), isDemonstration);
+  if (own != archives_.end()) archives_.erase(archives_.begin(), own);
 }
 
 std::vector<ModelInfo> ModelManager::getPlatformModels(const ModelQuery& query) const {

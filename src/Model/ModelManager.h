@@ -13,6 +13,7 @@ namespace vesk {
 class ModelManager : public IModelManager {
  public:
   /// Reads every archive in the data-bundle directory and passes over those that are damaged.
+  /// Those of the demonstration count only while there is no other.
   explicit ModelManager(const IResourceManager& resources, HostPlatform host = HostPlatform::Current());
 
   /// When only the tracking mode stands against a single model and no other fits, that one is the answer.

@@ -212,10 +212,12 @@ void ModelSelector::startSwitch(TrackingMode mode, bool renew) {
 
 void ModelSelector::switchModel(TrackingMode mode, bool renew) {
   try {
-    if (select(mode, renew)) state_.reportStatus(TrackingRunner::StatusReason::ModelSelected);
+    select(mode, renew);
   } catch (const std::exception& error) {
     VESK_LOG_ERROR(console, "Exception updating evaluator: {}", error.what());
   }
+  // Also when the old model stays: whoever asked for another tracking mode hears which one holds.
+  state_.reportStatus(TrackingRunner::StatusReason::ModelSelected);
 }
 
 std::unique_ptr<IEvaluator> loadForMultiModel(const RunnerState& state, const MultiModelEntry& entry) {

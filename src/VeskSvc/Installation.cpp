@@ -62,6 +62,7 @@ User=vesk
 SupplementaryGroups=video
 RuntimeDirectory=vesk
 StateDirectory=Zorvalith
+Environment=VESK_SIMULATED_CAMERAS=/var/lib/Zorvalith/HandTracker/simulated_cameras.json
 # Recordings that the users in the group "vesk" may take away.
 ExecStartPre=-mkdir -p -m 770 /var/lib/Zorvalith/Recordings
 LimitNICE=-15

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <iterator>
 #include <memory>
+#include <type_traits>
 #include <vector>
 
 #include "interpreter/Convolution.h"
@@ -74,7 +75,7 @@ template <int Vectors, int Pixels>
                                                                           uint8_t* result) {
   constexpr int kLanes = 16;
   const int32_t* weights = part.weights.data();
-  __v16si sums[Pixels * Vectors];
+  __v16si sums[Pixels * Vectors];  // as __m512i, GCC 12 would copy them in every round
 #pragma GCC unroll 12
   for (int i = 0; i < Pixels * Vectors; ++i)
     sums[i] = (__v16si)_mm512_load_si512(part.biases.data() + i % Vectors * kLanes);
@@ -193,10 +194,19 @@ Part pack(const QuantizedConvolution& quantized, const Requantization& requantiz
   return part;
 }
 
+/// Makes 16-bit numbers around zero of 8-bit ones.
 template <typename Integer>
-[[gnu::target("avx2"), gnu::optimize("O3")]] void widen(const Integer* from, size_t count, int zeroPoint,
-                                                        int16_t* to) {
-  for (size_t i = 0; i < count; ++i) to[i] = static_cast<int16_t>(from[i] - zeroPoint);
+[[gnu::target("avx2")]] void widen(const Integer* from, size_t count, int zeroPoint, int16_t* to) {
+  constexpr size_t kAtOnce = 16;
+  const __m256i zero = _mm256_set1_epi16(static_cast<int16_t>(zeroPoint));
+  size_t i = 0;
+  for (; i + kAtOnce <= count; i += kAtOnce) {
+    const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(from + i));
+    const __m256i wide =
+        std::is_signed_v<Integer> ? _mm256_cvtepi8_epi16(bytes) : _mm256_cvtepu8_epi16(bytes);
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(to + i), _mm256_sub_epi16(wide, zero));
+  }
+  for (; i < count; ++i) to[i] = static_cast<int16_t>(from[i] - zeroPoint);
 }
 
 class DenseIntegers {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdio>
 #include <stdexcept>
 
 #include "log/Log.h"
@@ -14,15 +15,21 @@ using vesk::platform::EnvironmentVariable;
 
 constexpr uint64_t kMostLogDays = 30;
 
-/// Any name that is not in the list turns the category off.
+/// Any name that is not in the list turns the category off. Said once, for every category reads the settings.
 Level level_from_name(std::string_view name) {
   constexpr std::pair<std::string_view, Level> kNames[] = {
-      {"trace", Level::trace},  {"debug", Level::debug}, {"info", Level::info}, {"warning", Level::warning},
-      {"warn", Level::warning}, {"error", Level::error}, {"err", Level::error}, {"critical", Level::critical},
+      {"trace", Level::trace},     {"debug", Level::debug},       {"info", Level::info},
+      {"warning", Level::warning}, {"warn", Level::warning},      {"error", Level::error},
+      {"err", Level::error},       {"critical", Level::critical}, {"off", Level::off},
   };
   for (const auto& [known, level] : kNames) {
     if (name == known) return level;
   }
+  [[maybe_unused]] static const int told = std::fprintf(
+      stderr,
+      "Nothing is logged: there is no log level \"%.*s\", only trace, debug, info, warning, error, "
+      "critical and off\n",
+      static_cast<int>(name.size()), name.data());
   return Level::off;
 }
 

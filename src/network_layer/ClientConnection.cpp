@@ -4,6 +4,7 @@
 #include <google/protobuf/io/coded_stream.h>
 #include <google/protobuf/wire_format_lite.h>
 
+#include <algorithm>
 #include <array>
 #include <chrono>
 #include <cstdio>
@@ -279,10 +280,13 @@ bool ClientConnection::isWorthKeeping() {
     return false;
   }
 
+  // A pause in which nobody asked was one of the service or the whole machine: it counts for little.
+  const auto since_last = std::min<std::chrono::nanoseconds>(now - asked_at_, 100ms);
   const auto taken = connection_->backlog().taken;
-  if (!taken || taken != taken_) read_at_ = now;
+  stalled_for_ = taken && taken == taken_ ? stalled_for_ + since_last : 0ns;
   taken_ = taken;
-  if (now - read_at_ < kStalledAfter) return true;
+  asked_at_ = now;
+  if (stalled_for_ < kStalledAfter) return true;
   VESK_LOG_WARN(server, "Client {} has read nothing for {} ms: its connection is closed", client_id_,
                 std::chrono::milliseconds(kStalledAfter).count());
   return false;

@@ -75,7 +75,8 @@ class ClientConnection final : public ykt::net::MessageObserver {
 
   // Touched on the network thread only.
   std::optional<std::int64_t> taken_;  ///< by the client, when it was last asked about
-  std::chrono::steady_clock::time_point read_at_ = connected_at_;
+  std::chrono::steady_clock::time_point asked_at_ = connected_at_;
+  std::chrono::nanoseconds stalled_for_{0};
 };
 
 }  // namespace vesk

@@ -65,6 +65,10 @@ std::string NewFile::Identity() const {
   return std::to_string(folder.st_dev) + ":" + std::to_string(folder.st_ino) + "/" + name_;
 }
 
+std::filesystem::path NewFile::FixedPath() const {
+  return "/proc/self/fd/" + std::to_string(folder_.get()) + "/" + name_;
+}
+
 std::optional<std::string> NewFile::ReadPresent(size_t most) const {
   // Renaming over a file needs no right to write it, so that right is asked for here.
   const FileDescriptor file(

@@ -29,6 +29,8 @@ class NewFile {
   const std::filesystem::path& path() const { return path_; }
   /// The same for all paths that lead to this name.
   std::string Identity() const;
+  /// Leads to the name in the folder that was opened, also when a link on the way to it turns elsewhere.
+  std::filesystem::path FixedPath() const;
   /// The first bytes of the file that has the name now; nothing when there is none. Throws when it can't be
   /// replaced, because it is a link, a folder or a device, or because this process may not write it.
   std::optional<std::string> ReadPresent(size_t most) const;

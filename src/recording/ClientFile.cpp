@@ -94,7 +94,7 @@ void ClientFile::take_name() {
 
 void ClientFile::check_present() const {
   const std::string name = path().string();
-  if (vesk::ResourceManager::IsServiceFile(path()))
+  if (vesk::ResourceManager::IsServiceFile(file_->FixedPath()))
     throw std::runtime_error(name + " is one of the service's own files");
   const bool for_calibration = !calibration_.empty();
   std::optional<std::string> present;

@@ -56,6 +56,10 @@ class ModelManagerTest : public testing::Test {
 
 TEST_F(ModelManagerTest, ListsTheModelsThatFitNewestFirst) {
   EXPECT_TRUE(find({}).empty());
+  writeBundle(
+      bundles / "demonstration.qdat",
+      manifestOf("demonstration", R"("features": ["demonstration"], )" + stagesOf({}), "\"desktop\""));
+  EXPECT_THAT(find({}), ElementsAre("demonstration"));
   install("hands.qdat", "unnumbered");
   install("hands-3.qdat", "three for KVN");
   install("hands-12.qdat", "twelve");

@@ -69,6 +69,19 @@ TEST_F(ModelSelectionTest, SwitchesWhileFramesGoOn) {
   EXPECT_EQ(diary.countOf("model second"), 1);
 }
 
+TEST_F(ModelSelectionTest, TellsThatTheOldModeHoldsWhenNoModelServesANewOne) {
+  start();
+  track();
+  const TrackingMode old_mode = runner->status().tracking_mode;
+  ASSERT_NE(old_mode, TrackingMode::Hmd);
+  resources->models.clear();
+  diary.clear();
+  reload(TrackingMode::Hmd, std::nullopt, std::nullopt);
+  EXPECT_TRUE(diary.has("7 model"));
+  EXPECT_EQ(runner->status().tracking_mode, old_mode);
+  EXPECT_TRUE(diary.has("7 hands"));
+}
+
 TEST_F(ModelSelectionTest, GivesTheThresholdsOfClientsToEveryModel) {
   resources->models = {modelNamed("first", 9), modelNamed("second", 8)};
   start();

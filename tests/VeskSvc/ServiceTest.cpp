@@ -3,6 +3,7 @@
 
 #include "RunningService.h"
 #include "VeskC/VeskC.h"
+#include "support/WaitUntil.h"
 
 namespace vesk::test {
 namespace {
@@ -83,8 +84,7 @@ TEST(ServiceTest, ObeysAtOnceWhileItStarts) {
   RunningService service;
   for (const int delay : {20, 60, 100, 140, 180, 250}) {
     service.start();
-    while (service.output().find("Constructing Server") == std::string::npos)
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_TRUE(waitUntil([&] { return service.output().find("Constructing Server") != std::string::npos; }));
     std::this_thread::sleep_for(std::chrono::milliseconds(delay));
     EXPECT_EQ(service.stop(SIGTERM), 0) << service.output();
   }

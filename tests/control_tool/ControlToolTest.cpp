@@ -16,6 +16,7 @@
 
 #include "Streaming/BroadcastServerHost.h"
 #include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
 #include "utility/Json.h"
 
 namespace vesk {
@@ -69,8 +70,8 @@ struct Outcome {
 };
 
 /// Runs a command line of the shell, with Enter pressed whenever the tool waits for it.
-Outcome RunTool(const std::string& arguments) {
-  FILE* tool = popen((VESK_CONTROL_TOOL " " + arguments + " 2>&1 < /dev/null").c_str(), "r");
+Outcome RunTool(const std::string& arguments, const std::string& variables = "") {
+  FILE* tool = popen((variables + " " VESK_CONTROL_TOOL " " + arguments + " 2>&1 < /dev/null").c_str(), "r");
   Outcome outcome;
   for (int letter = fgetc(tool); letter != EOF; letter = fgetc(tool))
     outcome.output += static_cast<char>(letter);
@@ -330,7 +331,7 @@ TEST_F(ControlTool, EndsWhatItHasStartedOnCtrlC) {
         execl("/bin/sh", "sh", "-c", command.c_str(), nullptr);
         _exit(127);
       }
-      while (service_->Requests().empty()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      EXPECT_TRUE(test::waitUntil([&] { return !service_->Requests().empty(); }));
       kill(tool, signal);
       int status = 0;
       waitpid(tool, &status, 0);
@@ -437,14 +438,15 @@ TEST_F(ControlTool, TellsWhenNobodyAnswers) {
   };
   std::vector<std::future<Outcome>> outcomes;
   for (const auto& [arguments, output] : cases)
-    outcomes.push_back(std::async(std::launch::async, RunTool, arguments));
-  for (size_t i = 0; i < outcomes.size(); ++i) EXPECT_EQ(outcomes[i].get().output, cases[i].second);
+    outcomes.push_back(std::async(std::launch::async, RunTool, arguments, ""));
 
-  host_.Stop();
+  const test::TemporaryFolder elsewhere;
+  std::ofstream(elsewhere / "hand_tracker_config.json") << R"({"broadcast_server_port": 1})";
   EXPECT_EQ(
-      RunTool("devices").output,
+      RunTool("devices", "OSTREL_CONFIG_DIR=" + elsewhere.string()).output,
       "Warning: Unable to connect to Zorvalith Tracking Service, some features have been disabled.\n"
       "Error occurred: Socket could not connect to Zorvalith Tracking Service after 5 attempts.\nExiting.\n");
+  for (size_t i = 0; i < outcomes.size(); ++i) EXPECT_EQ(outcomes[i].get().output, cases[i].second);
 }
 
 }  // namespace

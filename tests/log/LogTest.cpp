@@ -103,6 +103,7 @@ TEST_F(LogTest, ReadsSettingsFromFileAndEnvironment) {
        {Level::info, 0, 2, 9}},
       {"{}", {{"OSTREL_ROTATE_LOGS_ON_OPEN", "TRUE"}}, {}},
   };
+  testing::internal::CaptureStderr();
   for (const auto& [config, environment, expected] : cases) {
     SCOPED_TRACE(config);
     std::ofstream(folder / "config.json") << config;
@@ -116,6 +117,7 @@ TEST_F(LogTest, ReadsSettingsFromFileAndEnvironment) {
     EXPECT_EQ(settings.max_log_files, expected.max_log_files);
     EXPECT_EQ(settings.rotate_on_open, expected.rotate_on_open);
   }
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("there is no log level \"2\""));
 }
 
 TEST_F(LogTest, KeepsTheNewestLinesOfAllCategories) {

@@ -219,6 +219,20 @@ TEST_F(RecorderTest, LeavesOtherFilesAlone) {
   EXPECT_EQ(file_size(outside / "a.txt"), 2);
 }
 
+TEST_F(RecorderTest, WritesWhereItsNameLedAtTheStart) {
+  const std::filesystem::path outside = folder / "outside", link = folder / "link";
+  create_directory(outside);
+  create_directory_symlink(outside, link);
+  Recorder recorder(camera, {"bin", "new.bin", link / "config.json"});
+  remove(link);
+  create_directory_symlink(folder, link);  // whose "config.json" would be one of the service's own
+
+  recorder.record(*camera->read());
+  EXPECT_EQ(recorder.stop().error, "");
+  EXPECT_TRUE(exists(outside / "config.json"));
+  EXPECT_FALSE(exists(folder / "config.json"));
+}
+
 TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
   for (const char* format : {"bin", "bin2"}) {
     const std::filesystem::path path = folder / (std::string("a.") + format);

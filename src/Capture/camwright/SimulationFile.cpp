@@ -64,7 +64,10 @@ std::vector<Settings> parseFile(const std::string& text) {
 /// and go while the service runs.
 class FileBackend : public Backend {
  public:
-  explicit FileBackend(std::string file) : file_(std::move(file)) { update(); }
+  explicit FileBackend(std::string file) : file_(std::move(file)) {
+    update();
+    if (!text_) VESK_LOG_INFO(console, "There are no simulated cameras before somebody writes {}", file_);
+  }
 
   void enumerate(std::vector<device_info>& devices) override {
     update();
@@ -81,8 +84,9 @@ class FileBackend : public Backend {
     std::lock_guard lock(file_mutex_);
     for (const auto& [path, known] : cameras_) known.camera->take_journal();  // nobody reads it
 
+    std::ifstream stream(file_);
+    if (!stream) return;  // not written yet, or an editor is just replacing it
     try {
-      std::ifstream stream(file_);
       std::string text{std::istreambuf_iterator<char>(stream), {}};
       if (text == text_) return;
       text_ = std::move(text);
