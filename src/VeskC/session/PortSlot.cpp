@@ -13,6 +13,7 @@ namespace vesk {
 namespace {
 
 constexpr std::chrono::milliseconds kShortestPause{100}, kLongestPause{1000};
+constexpr std::chrono::seconds kLoginPatience{5};  // a stranger may accept and never answer
 
 }  // namespace
 
@@ -22,6 +23,7 @@ struct PortSlot::Answer {
 
   std::mutex mutex;  // guards the rest; never held while a client connects or disconnects
   std::shared_ptr<VeskSession> session;
+  TimePoint login_end;  // when the session must have been accepted
   bool failed = false;
 
   explicit Answer(std::shared_ptr<ConnectionContext> context) : context(std::move(context)) {}
@@ -41,6 +43,7 @@ struct PortSlot::Answer {
   void Set(std::shared_ptr<VeskSession> begun, bool ended) {
     const std::lock_guard lock(mutex);
     session.swap(begun);  // the old one goes without the lock
+    login_end = std::chrono::steady_clock::now() + kLoginPatience;
     failed = ended;
   }
 };
@@ -84,11 +87,11 @@ std::shared_ptr<VeskSession> PortSlot::session() const {
   return answer_->session;
 }
 
-/// The service was found, but the connection ended before it accepted the login.
+/// Somebody was found, but hasn't accepted the login and won't.
 bool PortSlot::HasFailed() const {
   const std::lock_guard lock(answer_->mutex);
-  return answer_->failed ||
-         (answer_->session && answer_->session->IsClosed() && !answer_->session->IsAuthenticated());
+  if (!answer_->session || answer_->session->IsAuthenticated()) return answer_->failed;
+  return answer_->session->IsClosed() || std::chrono::steady_clock::now() >= answer_->login_end;
 }
 
 void PortSlot::Disconnect() {
