@@ -238,6 +238,7 @@ TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
     const std::filesystem::path path = folder / (std::string("a.") + format);
     const pid_t service = fork();
     if (service == 0) {
+      Recorder without_frames(camera, {"bin", folder / "none.bin"});
       Recorder recorder(camera, {format, path});
       for (int i = 0; i < 7; ++i) recorder.record(*camera->read());
       std::string written;
@@ -260,7 +261,8 @@ TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
       EXPECT_EQ(qm::readBinHeader(file).image_count, 2 * 7);
     }
   }
-  EXPECT_EQ(ResourceManager::Get().ListFiles("", "unfinished", ResourceLocation::User).size(), 0);
+  for (const std::string& name : ResourceManager::Get().ListFiles("", "", ResourceLocation::User))
+    EXPECT_TRUE(name.find(".unfinished") == name.npos && name.find(".tmp-") == name.npos) << name;
 }
 
 }  // namespace
