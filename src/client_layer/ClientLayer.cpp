@@ -69,16 +69,17 @@ void ClientLayer::worker() {
   }
 }
 
-/// Many requests for each report, so that none waits for long; not all of them, so that a client which floods
-/// the service doesn't stop the frames. For the same reason, their answers must have left before there are
-/// more.
+/// Many requests for each report, so that none waits for long; but no more than take a moment, whatever they
+/// ask for, so that clients which flood the service don't hold up the frames. For the same reason, their
+/// answers must have left before there are more.
 void ClientLayer::handleWaitingEvents() {
-  constexpr int kMaxRequests = 100;
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds kMaxTime(1);
   constexpr size_t kMaxAnswers = 50;
   constexpr std::chrono::milliseconds kMaxWait(50);
 
   std::chrono::milliseconds wait(0);
-  for (int i = 0; i < kMaxRequests && wait == wait.zero(); ++i) {
+  for (const auto end = Clock::now() + kMaxTime; wait == wait.zero() && Clock::now() < end;) {
     if (output_queue_.size() >= kMaxAnswers)
       wait = std::chrono::milliseconds(1);
     else if (const auto request = input_queue_.pop(std::chrono::milliseconds(0)))

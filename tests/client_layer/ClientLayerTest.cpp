@@ -710,5 +710,18 @@ TEST(ClientLayer, GivesUpAtTheThirdError) {
   EXPECT_EQ(core.errors, 3);
 }
 
+TEST_F(ClientLayerTest, HandsDontWaitForRequestsThatTakeLong) {
+  connect(1, false);
+  plug({1});
+  takeNews();
+
+  const std::vector<std::string> hints(20000, "a hint of more letters than a string has room for");
+  const auto slow = std::make_shared<DeviceHintsUpdate>(1, kNone, hints);
+  for (int i = 0; i < 90; ++i) layer->PushInputEvent(slow);
+  layer->PushInputEvent(std::make_shared<DeviceListQuery>(1));
+  reportHands(1);
+  EXPECT_THAT(takeNews(), Not(Contains(HasSubstr("devices"))));
+}
+
 }  // namespace
 }  // namespace vesk
