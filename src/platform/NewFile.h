@@ -36,6 +36,8 @@ class NewFile {
   std::optional<std::string> ReadPresent(size_t most) const;
 
   void Create();
+  /// Where the file is until it takes its name.
+  std::filesystem::path TemporaryPath() const { return path_.parent_path() / temporary_; }
   uint64_t Inode() const;
   uint64_t Size() const;
   void Write(uint64_t position, const void* data, size_t size);

@@ -47,10 +47,11 @@ bool is_calibration(const std::string& content) {
   try {
     std::istringstream stream(content);
     const Value json = vesk::ReadValue(stream);
-    for (const char* cameras : {"cameras", "intrinsics"})
-      if (const Value* list = json.find(cameras); list && list->is<Value::Array>()) return true;
     const auto name = json.getOr<std::string>("name", "");
-    return name == "vesk" || name == "fisheye" || name == "flat";
+    if (name == "vesk" || name == "fisheye" || name == "flat") return true;
+    if (json.contains("intrinsics") && json.contains("transformations")) return true;
+    const Value::Array cameras = json.getArray("cameras", {});  // also in files that aren't ours
+    return !cameras.empty() && cameras[0].contains("calibration");
   } catch (const std::exception&) {
     return false;
   }

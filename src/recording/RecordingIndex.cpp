@@ -33,12 +33,24 @@ uint32_t take_number(std::string_view& text) {
   return number;
 }
 
-uint64_t complete(std::string_view index) {
+Value take_description(std::string_view& index) {
   const uint32_t length = take_number(index);
   std::istringstream text(std::string(index.substr(0, length)));
   index.remove_prefix(std::min<size_t>(length, index.size()));
-  const Value description = vesk::ReadValue(text);
+  return vesk::ReadValue(text);
+}
 
+/// Files without a frame have never taken their names. True when the recording was one.
+bool remove_unnamed(const Value& description) {
+  const auto remove = [&](const char* file) {
+    std::error_code ignored;
+    return std::filesystem::remove(description.getOr<std::string>(file, ""), ignored);
+  };
+  remove("temporary_calibration");
+  return remove("temporary");
+}
+
+uint64_t complete(const Value& description, std::string_view index) {
   vesk::RecordingHeader header;
   header.num_cameras = description.getOr<uint32_t>("num_cameras", 0);
   header.frame_height = description.getOr<uint32_t>("frame_height", 0);
@@ -68,12 +80,17 @@ uint64_t complete(std::string_view index) {
 
 }  // namespace
 
-RecordingIndex::RecordingIndex(const std::string& format, ClientFile& recording,
+RecordingIndex::RecordingIndex(const std::string& format, ClientFile& recording, ClientFile* calibration,
                                const vesk::RecordingHeader& header) {
+  const auto temporary = [](ClientFile& file) {
+    return std::filesystem::absolute(file.file().TemporaryPath()).string();
+  };
   const std::string description =
       vesk::WriteJson(Value::Hash{{"format", format},
                                   {"path", std::filesystem::absolute(recording.path()).string()},
                                   {"inode", recording.file().Inode()},
+                                  {"temporary", temporary(recording)},
+                                  {"temporary_calibration", calibration ? temporary(*calibration) : ""},
                                   {"num_cameras", header.num_cameras},
                                   {"frame_height", header.frame_height},
                                   {"frame_width", header.frame_width},
@@ -112,7 +129,11 @@ void CompleteRecordings() {
     try {
       const auto index = TemporaryFile::TakeOver(ResourceManager::UserAccessibleDirectory() + "/" + name);
       if (!index) continue;  // the recording is still being made
-      const uint64_t frames = complete(index->Read());
+      const std::string content = index->Read();
+      std::string_view rest = content;
+      const Value description = take_description(rest);
+      if (remove_unnamed(description)) continue;
+      const uint64_t frames = complete(description, rest);
       VESK_LOG_INFO(console, "Completed a recording that the service had left unfinished, with {} frames",
                     frames);
     } catch (const std::exception& error) {

@@ -17,7 +17,9 @@ namespace qm {
 /// Belongs to the thread that writes the recording, which goes on without an index that can't be written.
 class RecordingIndex {
  public:
-  RecordingIndex(const std::string& format, ClientFile& recording, const vesk::RecordingHeader& header);
+  /// The calibration may be null.
+  RecordingIndex(const std::string& format, ClientFile& recording, ClientFile* calibration,
+                 const vesk::RecordingHeader& header);
 
   /// One more frame, with samples of these sizes.
   void add(const std::vector<uint32_t>& sample_sizes);

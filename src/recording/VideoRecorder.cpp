@@ -44,7 +44,7 @@ std::unique_ptr<RecordingFormat> VideoRecorder::open(const vesk::CaptureDevice& 
   auto recording = CreateRecordingFile(settings_);
   path_ = recording->path();
   auto calibration = is_raw ? CreateCalibrationFile(settings_, path_, header.calibration) : nullptr;
-  auto index = std::make_unique<RecordingIndex>(settings_.format, *recording, header);
+  auto index = std::make_unique<RecordingIndex>(settings_.format, *recording, calibration.get(), header);
   RecordingFile file(std::move(recording), std::move(calibration), std::move(index));
   VESK_LOG_INFO(console, "Recording started: {}", path_.filename().string());
   if (is_raw) return std::make_unique<BinRecordingFormat>(std::move(file), header);

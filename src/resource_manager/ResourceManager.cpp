@@ -175,7 +175,7 @@ bool ResourceManager::IsServiceFile(const std::filesystem::path& path) {
                                             "control_panel_config.json", "custom_device_transforms.json",
                                             "default_device.json",       "hand_tracker_config.json",
                                             "install_info.json",         "override_config.json",
-                                            "user_bone_lengths.json"};
+                                            "simulated_cameras.json",    "user_bone_lengths.json"};
   const std::string name = path.filename();
   if (HasExtension(name, "qdat") || HasExtension(name, "unfinished")) return true;
   if (kNames.count(name) == 0 && name.rfind("dravik-fdg-cal-", 0) != 0) return false;

@@ -14,7 +14,7 @@ namespace {
 
 constexpr int kEnd = std::char_traits<char>::eof();
 constexpr int kDeepestLevel = 128;
-constexpr size_t kLongestText = 16 << 20;  // a value takes twenty times as much memory as its text
+constexpr size_t kLongestText = 4 << 20;  // values take twenty times as much memory as their text
 
 bool IsBlank(int character) {
   return character == ' ' || character == '\t' || character == '\n' || character == '\f' || character == '\r';

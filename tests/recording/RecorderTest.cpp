@@ -125,11 +125,11 @@ TEST_F(RecorderTest, LeavesTheEarlierRecordingAloneUntilItHasAFrame) {
     const std::string name = std::string("a.") + format;
     record({format, name}, 3);
     const std::string earlier = read_file(folder / name);
-    std::ofstream(folder / "a.bin_calibration.json") << R"({"cameras": []})";
+    std::ofstream(folder / "a.bin_calibration.json") << R"({"name": "flat"})";
 
     EXPECT_TRUE(record({format, name}, 0).empty());
     EXPECT_EQ(read_file(folder / name), earlier);
-    EXPECT_EQ(read_file(folder / "a.bin_calibration.json"), R"({"cameras": []})");
+    EXPECT_EQ(read_file(folder / "a.bin_calibration.json"), R"({"name": "flat"})");
     EXPECT_EQ(record({format, name}, 1).at(0).frames, 1);
     EXPECT_LT(file_size(folder / name), earlier.size());
   }
@@ -168,6 +168,7 @@ TEST_F(RecorderTest, LeavesOtherFilesAlone) {
   create_directory(outside);
   for (const char* name : {"config.json", "text", "old.bin", "old_calibration.json", "outside/a.txt"})
     std::ofstream(folder / name) << "{}";
+  std::ofstream(folder / "simulation.json") << R"({"cameras": [{"model": "TQ880"}]})";
   for (const char* name : {"link.bin", "link.json", "linked.bin_calibration.json"})
     std::filesystem::create_symlink("config.json", folder / name);
   ASSERT_EQ(mkfifo((folder / "pipe.bin").c_str(), 0600), 0);
@@ -197,6 +198,7 @@ TEST_F(RecorderTest, LeavesOtherFilesAlone) {
            {{"bin", "new.bin", "config.json"}, false},
            {{"bin", "new.bin", "hand_tracker_config.json"}, false},
            {{"bin", "new.bin", "old_calibration.json"}, false},
+           {{"bin", "new.bin", "simulation.json"}, false},
            {{"bin", "new.bin", "link.json"}, false},
            {{"bin", "new.bin", "pipe.json"}, false},
            {{"bin", "../new.bin"}, false},
@@ -238,6 +240,7 @@ TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
     const std::filesystem::path path = folder / (std::string("a.") + format);
     const pid_t service = fork();
     if (service == 0) {
+      Recorder without_frames(camera, {"bin", folder / "none.bin"});
       Recorder recorder(camera, {format, path});
       for (int i = 0; i < 7; ++i) recorder.record(*camera->read());
       std::string written;
@@ -260,7 +263,8 @@ TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
       EXPECT_EQ(qm::readBinHeader(file).image_count, 2 * 7);
     }
   }
-  EXPECT_EQ(ResourceManager::Get().ListFiles("", "unfinished", ResourceLocation::User).size(), 0);
+  for (const std::string& name : ResourceManager::Get().ListFiles("", "", ResourceLocation::User))
+    EXPECT_TRUE(name.find(".unfinished") == name.npos && name.find(".tmp-") == name.npos) << name;
 }
 
 }  // namespace

@@ -47,7 +47,8 @@ std::optional<ImuSample> parse_imu_line(std::string_view line) {
 }
 
 std::vector<ImuSample> load_imu_samples(std::istream& file) {
-  const uint64_t most_lines = platform::AvailableMemory() / 8 / sizeof(ImuSample);
+  constexpr uint64_t kLongest = 4'000'000;  // an hour's, for which no memory could hold the images
+  const uint64_t most_lines = std::min(kLongest, platform::AvailableMemory() / 8 / sizeof(ImuSample));
   std::vector<ImuSample> samples;
   std::array<char, 4096> line;
   file.getline(line.data(), line.size());  // the names of the columns
