@@ -18,9 +18,10 @@ Family conversions() {
 }  // namespace
 
 BuiltinOpResolver::BuiltinOpResolver() {
-  for (const Family& family : {arrangement(), combining(), constants(), conversions(), elementwise(),
-                               gathering(), padding(), pooling(), products(), reductions(), resizing(),
-                               slicing(), spectra(), suppression(), transposedProducts(), volumes()})
+  for (const Family& family :
+       {arrangement(), combining(), constants(), conversions(), elementwise(), gathering(), padding(),
+        pooling(), products(), recurrent(), reductions(), resizing(), slicing(), spectra(), suppression(),
+        transposedProducts(), volumes()})
     for (const Entry& entry : family)
       operators_[static_cast<int>(entry.code)] = [entry](Node& node) {
         prepareQuantized(node, entry.quantized, entry.prepare);

@@ -10,6 +10,19 @@ bool isAvx2Best() {
 
 }  // namespace
 
+Convolution connection(int rows, int inputs, int outputs, file::Activation activation) {
+  const Sweep pixelByPixel{{1, 1}, {1, 1}, {1, 1}, file::Padding::Valid};
+  const Groups all{1, static_cast<size_t>(inputs), static_cast<size_t>(outputs)};
+  return {{1, 1, rows, inputs},
+          {1, 1, rows, outputs},
+          pixelByPixel,
+          all,
+          limits(activation),
+          nullptr,
+          nullptr,
+          false};
+}
+
 Bind bindConvolution(const Convolution& convolution) {
   if (isAvx2Best())
     if (const Bind bind = bindAvx2Convolution(convolution)) return bind;

@@ -39,6 +39,10 @@ struct QuantizedConvolution {
   const Value& output;
 };
 
+/// A product of a matrix, whose rows become pixels, with another one that has a row for each output. The
+/// second one is still to be given, as its weights.
+Convolution connection(int rows, int inputs, int outputs, file::Activation activation);
+
 /// The fastest way on this processor.
 Bind bindConvolution(const Convolution& convolution);
 

@@ -175,8 +175,15 @@ Program Graph::compile(const std::map<int, TfLiteCustomAllocation>& buffers,
   for (auto& [value, memory] : folded_)
     if (read.count(value)) program.constants[value] = std::move(memory);
 
+  for (const int value : read) {
+    if (!values_[value].remembered) continue;
+    Buffer& memory = program.memories[value] = allocateBuffer(values_[value].bytes());
+    std::memset(memory.get(), 0, values_[value].bytes());
+  }
+
   const auto address = [&](int value) -> void* {
     if (values_[value].constant) return const_cast<void*>(values_[value].constant);
+    if (values_[value].remembered) return program.memories.at(value).get();
     const auto slot = slots.find(value);
     return slot == slots.end() ? buffers.at(value).data : program.arena.get() + slot->second.offset;
   };

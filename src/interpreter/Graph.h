@@ -41,6 +41,8 @@ struct Value {
   bool known;                      ///< An input, a constant, or written by an earlier step.
   const void* constant = nullptr;  ///< Content that no run changes.
   std::shared_ptr<const Quantization> quantization = nullptr;  ///< Null for plain numbers.
+  bool remembered =
+      false;  ///< Zero at first. Steps that read it also change it, and it lasts from run to run.
 
   size_t bytes() const { return elementCount(shape) * elementSize(type); }
 };
@@ -56,6 +58,12 @@ struct Operands {
     return static_cast<Element*>(outputs[i]);
   }
 
+  /// An input that is remembered.
+  template <typename Element>
+  Element* memory(size_t i) const {
+    return static_cast<Element*>(const_cast<void*>(inputs[i]));
+  }
+
   std::vector<const void*> inputs;
   std::vector<void*> outputs;
 };
@@ -68,6 +76,7 @@ struct Program {
   std::vector<Task> tasks;
   Buffer arena;
   std::map<int, Buffer> constants;
+  std::map<int, Buffer> memories;
 };
 
 class Graph {

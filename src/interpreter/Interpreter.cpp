@@ -177,6 +177,8 @@ Interpreter::Interpreter(const FlatBufferModel& model, const ops::builtin::Built
   for (const auto* indices : {&inputs_, &outputs_})
     for (const int index : *indices) at(index);
   for (const int input : inputs_) tensors_[input].constant = nullptr;
+  for (const auto* indices : {&inputs_, &outputs_})
+    for (const int index : *indices) tensors_[index].remembered = false;  // it is the caller's
 
   std::set<int> borders(inputs_.begin(), inputs_.end());
   borders.insert(outputs_.begin(), outputs_.end());
@@ -204,7 +206,10 @@ void Interpreter::read(const file::Tensor& record, Tensor& tensor) const {
   const auto* buffers = model_.file().buffers();
   if (!buffers || record.buffer() >= buffers->size()) throw std::runtime_error("A tensor has no buffer");
   const auto* data = buffers->Get(record.buffer())->data();
-  if (!data || data->size() == 0) return;
+  if (!data || data->size() == 0) {
+    tensor.remembered = record.is_variable();
+    return;
+  }
 
   tensor.view.allocation_type = kTfLiteMmapRo;
   if (record.sparsity()) {
@@ -283,6 +288,9 @@ Graph Interpreter::prepare() const {
     values.push_back(
         {tensor.view.type, tensor.shape, tensor.constant != nullptr, tensor.constant, tensor.quantization});
   for (const int input : inputs_) values[input].known = true;
+  for (size_t i = 0; i < tensors_.size(); ++i)
+    if (tensors_[i].remembered)  // in floats, as quantized operators are computed
+      values[i] = {kTfLiteFloat32, tensors_[i].shape, true, nullptr, nullptr, true};
 
   // The file has no content for an empty constant.
   static constexpr std::max_align_t kNothing{};

@@ -118,7 +118,8 @@ class BuiltinOpResolver {
 ///
 /// Every input and output is bound to a buffer of the caller's, then `AllocateTensors` prepares the graph for
 /// the shapes of its inputs, and `Invoke` runs it on whatever the buffers hold, as often as wanted. An input
-/// and an output may share a buffer: a run then reads the old content and leaves the new one.
+/// and an output may share a buffer: a run then reads the old content and leaves the new one. What recurrent
+/// operators remember lasts from run to run, until tensors are allocated again.
 class Interpreter {
  public:
   ~Interpreter();
@@ -151,6 +152,7 @@ class Interpreter {
     TfLiteIntArray dims{};
     std::vector<int> shape;
     TfLiteCustomAllocation buffer{};  ///< The caller's.
+    bool remembered = false;          ///< A variable of a recurrent operator.
     const void* constant = nullptr;   ///< Its content, in the model file unless that is sparse.
     std::shared_ptr<const void> expanded;
     std::shared_ptr<const Quantization> quantization;

@@ -24,6 +24,12 @@ int ModelWriter::addTensor(const std::string& name, const std::vector<int>& shap
   return static_cast<int>(tensors.size()) - 1;
 }
 
+int ModelWriter::addMemory(const std::vector<int>& shape) {
+  const int index = addTensor("memory", shape);
+  model_.subgraphs[0]->tensors[index]->is_variable = true;
+  return index;
+}
+
 int ModelWriter::addConstant(const std::vector<int>& shape, file::Type type, std::vector<uint8_t> bytes) {
   const int index = addTensor("constant_" + std::to_string(model_.buffers.size()), shape, type);
   model_.subgraphs[0]->tensors[index]->buffer = static_cast<uint32_t>(model_.buffers.size());

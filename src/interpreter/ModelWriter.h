@@ -18,6 +18,9 @@ class ModelWriter {
   int addTensor(const std::string& name, const std::vector<int>& shape, file::Type type = file::Type::Float32,
                 const std::vector<int>& signature = {});
 
+  /// What a recurrent operator remembers from run to run.
+  int addMemory(const std::vector<int>& shape);
+
   /// One scale and zero point for the tensor, or one for each index along a dimension.
   void quantize(int tensor, const std::vector<float>& scales, const std::vector<int64_t>& zeroPoints,
                 int dimension = 0);

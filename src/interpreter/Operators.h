@@ -26,6 +26,7 @@ Family gathering();
 Family padding();
 Family pooling();
 Family products();
+Family recurrent();
 Family reductions();
 Family resizing();
 Family slicing();

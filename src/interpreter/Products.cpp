@@ -88,20 +88,6 @@ void depthwiseConv2D(Node& node) {
                 depthwiseConv2D);
 }
 
-/// A product of a matrix, whose rows become pixels, with another one that has a row for each output.
-Convolution connection(int rows, int inputs, int outputs, file::Activation activation) {
-  const Sweep pixelByPixel{{1, 1}, {1, 1}, {1, 1}, file::Padding::Valid};
-  const Groups all{1, static_cast<size_t>(inputs), static_cast<size_t>(outputs)};
-  return {{1, 1, rows, inputs},
-          {1, 1, rows, outputs},
-          pixelByPixel,
-          all,
-          limits(activation),
-          nullptr,
-          nullptr,
-          false};
-}
-
 void fullyConnected(Node& node) {
   const auto options = node.options<file::FullyConnectedOptions>();
   if (options.weights_format != file::WeightsFormat::Plain)

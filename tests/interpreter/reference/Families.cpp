@@ -290,6 +290,82 @@ void conv3DTranspose(OneNode& node) {
   node.node(Operator::CONV_3D_TRANSPOSE, {result, weights, node.input(shape)}, options);
 }
 
+/// Where the reference rounds inputs again in every step, long sequences lead elsewhere.
+const std::vector<Numbers> kRecurrent = {Numbers::Floats, Numbers::Int8Weights};
+
+/// Sequences, or their single moment, in which the batch comes first unless `timeMajor`.
+struct Batch {
+  int input;
+  int rows;
+  int features;
+};
+Batch batch(OneNode& node, int rank, bool timeMajor) {
+  const Shape shape = node.shape(rank);
+  return {node.input(shape), shape[timeMajor && rank == 3 ? 1 : 0], shape.back()};
+}
+
+template <Operator Code, typename Options, int Rank>
+void simpleRecurrent(OneNode& node) {
+  constexpr bool kBoth = Code == Operator::BIDIRECTIONAL_SEQUENCE_RNN;
+  Options options;
+  options.activation = node.oneOf<Activation>({Activation::Tanh, Activation::Relu, Activation::None});
+  bool timeMajor = false, merged = true;
+  if constexpr (Rank == 3) timeMajor = options.time_major = node.maybe();
+  if constexpr (kBoth) merged = options.merge_outputs = node.maybe();
+  const Batch from = batch(node, Rank, timeMajor);
+  std::vector<int> operands{from.input};
+  for (int i = 0; i < (kBoth ? 2 : 1); ++i) {
+    const int cells = node.any(1, 9);
+    operands.push_back(node.weights({cells, from.features}, -1));
+    operands.push_back(node.weights({cells, cells}, -1));
+    operands.push_back(node.bias(cells));
+    operands.push_back(node.memory({from.rows, cells}));
+  }
+  if (kBoth) operands.insert(operands.end(), {-1, -1, -1});
+  node.node(Code, operands, options, std::vector<Type>(merged ? 1 : 2, Type::Float32));
+}
+
+template <Operator Code, typename Options, int Rank>
+void longShortTerm(OneNode& node) {
+  Options options;
+  options.activation = Activation::Tanh;
+  options.cell_clip = node.oneOf<float>({0, 0.5f});
+  options.proj_clip = node.oneOf<float>({0, 0.3f});
+  bool timeMajor = false;
+  if constexpr (Rank == 3) timeMajor = options.time_major = node.maybe();
+  const Batch from = batch(node, Rank, timeMajor);
+  const int cells = node.any(2, 9);
+  const int outputs = node.maybe() ? node.any(1, cells) : cells;
+  const bool projects = outputs < cells, hasPeepholes = node.maybe(), admits = node.maybe();
+  std::vector<int> operands{from.input};
+  for (const int width : {from.features, outputs})
+    for (int gate = 0; gate < 4; ++gate)
+      operands.push_back(gate > 0 || admits ? node.weights({cells, width}, -1) : -1);
+  for (int gate = 0; gate < 3; ++gate)
+    operands.push_back(hasPeepholes && (gate > 0 || admits) ? node.weights({cells}, -1) : -1);
+  for (int gate = 0; gate < 4; ++gate) operands.push_back(gate > 0 || admits ? node.bias(cells) : -1);
+  operands.push_back(projects ? node.weights({outputs, cells}, -1) : -1);
+  operands.push_back(projects && node.maybe() ? node.bias(outputs) : -1);
+  for (const int width : {outputs, cells}) operands.push_back(node.memory({from.rows, width}));
+  if (node.maybe())
+    for (int gate = 0; gate < 4; ++gate)
+      operands.push_back(gate > 0 || admits ? node.constant(Type::Float32, {cells}, {-1, 1}) : -1);
+  node.node(Code, operands, options);
+}
+
+void svdf(OneNode& node) {
+  file::SVDFOptionsT options;
+  options.rank = node.any(1, 3);
+  options.activation = node.oneOf<Activation>({Activation::None, Activation::Relu});
+  const Batch from = batch(node, 2, false);
+  const int outputs = node.any(1, 5), ages = node.any(1, 5), filters = outputs * options.rank;
+  const int features = node.weights({filters, from.features}, -1);
+  const int times = node.weights({filters, ages}, -1);
+  const int bias = node.maybe() ? node.bias(outputs) : -1;
+  node.node(Operator::SVDF, {from.input, features, times, bias, node.memory({from.rows, ages * filters})},
+            options);
+}
+
 template <Operator Code>
 void pool(OneNode& node) {
   auto options = window<file::Pool2DOptionsT>(node);
@@ -832,6 +908,8 @@ const std::vector<Family>& families() {
       {"AVERAGE_POOL_2D", pool<Operator::AVERAGE_POOL_2D>, kAll},
       {"BATCH_MATMUL", batchMatMul, {Numbers::Floats, Numbers::Int8}},
       {"BATCH_TO_SPACE_ND", batchToSpace, kEvery},
+      {"BIDIRECTIONAL_SEQUENCE_RNN",
+       simpleRecurrent<Operator::BIDIRECTIONAL_SEQUENCE_RNN, file::BidirectionalSequenceRNNOptionsT, 3>},
       {"BITWISE_XOR", combineBits<Operator::BITWISE_XOR>},
       {"BROADCAST_ARGS", broadcastArgs},
       {"BROADCAST_TO", broadcastTo, kEvery},
@@ -882,6 +960,7 @@ const std::vector<Family>& families() {
       {"LOGICAL_OR", combineTruths<Operator::LOGICAL_OR>},
       {"LOGISTIC", computeFraction<Operator::LOGISTIC>, kAll},
       {"LOG_SOFTMAX", logSoftmax, kAll},
+      {"LSTM", longShortTerm<Operator::LSTM, file::LSTMOptionsT, 2>, kRecurrent},
       {"MATRIX_DIAG", matrixDiag, {Numbers::Floats, Numbers::Int32}},
       {"MATRIX_SET_DIAG", matrixSetDiag, {Numbers::Floats, Numbers::Int32}},
       {"MAXIMUM", combineLikes<Operator::MAXIMUM>, kEvery},
@@ -918,6 +997,7 @@ const std::vector<Family>& families() {
       {"REVERSE_SEQUENCE", reverseSequence, kPlain},
       {"REVERSE_V2", reverse, kPlain},
       {"RIGHT_SHIFT", combineBits<Operator::RIGHT_SHIFT>},
+      {"RNN", simpleRecurrent<Operator::RNN, file::RNNOptionsT, 2>, kRecurrent},
       {"ROUND", computeEach<Operator::ROUND>},
       {"RSQRT", computeEach<Operator::RSQRT, 1, 5>, {Numbers::Floats, Numbers::Int8}},
       {"SCATTER_ND", scatterNd, kPlain},
@@ -943,11 +1023,17 @@ const std::vector<Family>& families() {
       {"STRIDED_SLICE", stridedSlice, kEvery},
       {"SUB", combine<Operator::SUB, file::SubOptionsT>, kEvery},
       {"SUM", reduce<Operator::SUM>, kEvery},
+      {"SVDF", svdf, kRecurrent},
       {"TANH", computeFraction<Operator::TANH>, kAll},
       {"TILE", tile, kEvery},
       {"TOPK_V2", topK, kEvery},
       {"TRANSPOSE", transpose, kEvery},
       {"TRANSPOSE_CONV", transposeConv, kProduct},
+      {"UNIDIRECTIONAL_SEQUENCE_LSTM",
+       longShortTerm<Operator::UNIDIRECTIONAL_SEQUENCE_LSTM, file::UnidirectionalSequenceLSTMOptionsT, 3>,
+       kRecurrent},
+      {"UNIDIRECTIONAL_SEQUENCE_RNN",
+       simpleRecurrent<Operator::UNIDIRECTIONAL_SEQUENCE_RNN, file::SequenceRNNOptionsT, 3>},
       {"UNPACK", unpack, {Numbers::Floats, Numbers::Int8, Numbers::UInt8, Numbers::Int32}},
       {"UNSORTED_SEGMENT_MAX",
        reduceSegments<Operator::UNSORTED_SEGMENT_MAX>,

@@ -169,14 +169,16 @@ int OneNode::weights(const Shape& shape, int channels) {
   if (numbers_ == Numbers::Floats)
     return writer_.addConstant(shape, Type::Float32, bytesOf(Type::Float32, content));
   weightScales_ = {1.0f / 127};
-  if (numbers_ == Numbers::Int8Weights || (numbers_ == Numbers::Int8 && scales_() % 2 == 0))
+  if (channels >= 0 &&
+      (numbers_ == Numbers::Int8Weights || (numbers_ == Numbers::Int8 && scales_() % 2 == 0)))
     for (int i = 1; i < shape[channels]; ++i)
       weightScales_.push_back(static_cast<float>(5 + scales_() % 15) / 1270);
   const Type type = numbers_ == Numbers::UInt8 ? Type::UInt8 : Type::Int8;
   const int zero = numbers_ == Numbers::UInt8 ? 128 : 0;
   for (double& number : content) number = std::round(number * 127) + zero;
   const int tensor = writer_.addConstant(shape, type, bytesOf(type, content));
-  writer_.quantize(tensor, weightScales_, std::vector<int64_t>(weightScales_.size(), zero), channels);
+  writer_.quantize(tensor, weightScales_, std::vector<int64_t>(weightScales_.size(), zero),
+                   std::max(channels, 0));
   return tensor;
 }
 
@@ -276,7 +278,8 @@ std::vector<Result> run(const std::vector<uint8_t>& file, const std::vector<std:
   if (network.allocate(kLargestResult) != kTfLiteOk) throw std::runtime_error(reporter.message);
   for (size_t i = 0; i < inputs.size(); ++i)
     std::memcpy(network.input(i).data(), inputs[i].data(), inputs[i].size());
-  if (network.interpreter->Invoke() != kTfLiteOk) throw std::runtime_error(reporter.message);
+  for (int i = 0; i < 2; ++i)
+    if (network.interpreter->Invoke() != kTfLiteOk) throw std::runtime_error(reporter.message);
 
   std::vector<Result> results;
   for (size_t i = 0; i < network.interpreter->outputs().size(); ++i) {

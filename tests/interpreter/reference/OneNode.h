@@ -59,10 +59,11 @@ class OneNode {
   int inputOrConstant(const Shape& shape, Range range = {-3, 3});
   /// A constant with many zeros, of which the file keeps only the others: in pieces of rows.
   int sparse(int rows, int pieces, int pieceLength);
-  /// The factors of a product, with one scale for each index of `channels` when they are quantized, and what
-  /// is added to it.
+  /// The factors of a product, with one scale for each index of `channels` (-1 for one in all) when they are
+  /// quantized, and what is added to it.
   int weights(const Shape& shape, int channels);
   int bias(int count);
+  int memory(const Shape& shape) { return writer_.addMemory(shape); }
 
   /// Numbers of a fixed type. Complex ones are the spectrum of an image of that shape.
   int input(file::Type type, const Shape& shape, Range range);
@@ -135,7 +136,8 @@ Answer readAnswer(const std::string& line);
 /// The largest magnitude of a number that is finite.
 double largest(const std::vector<double>& numbers);
 
-/// Throws what the interpreter reports.
+/// The results of the second run: recurrent operators go on from the first. Throws what the interpreter
+/// reports.
 std::vector<Result> run(const std::vector<uint8_t>& file, const std::vector<std::vector<uint8_t>>& inputs);
 Model write(const Family& family, Numbers numbers, unsigned seed);
 

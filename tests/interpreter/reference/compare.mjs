@@ -1,7 +1,7 @@
 #!/usr/bin/env node
 // Runs random models of one node with LiteRT and with our interpreter, and tells where they differ.
 //
-//   npm install --prefix /tmp/litert @litertjs/core
+//   npm install --prefix /tmp/litert --legacy-peer-deps @litertjs/core @tensorflow/tfjs-tflite
 //   ninja -C build reference_models
 //   tests/interpreter/reference/compare.mjs [OPERATOR|all] [COUNT] [FIRST SEED]
 //   tests/interpreter/reference/compare.mjs NETWORK.tflite...
@@ -35,6 +35,37 @@ async function load() {
   const library = await import(path.join(root, 'dist/index.js'));
   await library.loadLiteRt(path.join(root, 'wasm/'));
   return library;
+}
+
+/// LiteRT for browsers refuses what recurrent operators remember. An older build of the same library computes them.
+const isRecurrent = (name) => /LSTM|RNN|SVDF/.test(name);
+async function loadOlder() {
+  const root = path.join(process.env.LITERT ?? '/tmp/litert', 'node_modules/@tensorflow/tfjs-tflite/wasm');
+  const print = (text) => complaints.push(text);
+  const make = createRequire(import.meta.url)(path.join(root, 'tflite_web_api_cc_simd.js'));
+  return make({ wasmBinary: readFileSync(path.join(root, 'tflite_web_api_cc_simd.wasm')), print, printErr: print });
+}
+
+/// The answer of the second run, which goes on from the first.
+function runTwice(library, file) {
+  complaints.length = 0;
+  const model = readFileSync(`${file}.tflite`);
+  const address = library._malloc(model.length);
+  library.HEAPU8.set(model, address);
+  const options = { numThreads: 1, enableProfiling: false, maxProfilingBufferEntries: 1024 };
+  const created = library.TFLiteWebModelRunner.CreateFromBufferAndOptions(address, model.length, options);
+  if (!created.ok()) throw complaints[0] ?? created.errorMessage();
+  const runner = created.value();
+  const list = (vector) => Array.from({ length: vector.size() }, (_, i) => vector.get(i));
+  for (const [i, input] of list(runner.GetInputs()).entries()) {
+    const { buffer, byteOffset, byteLength } = input.data();
+    new Uint8Array(buffer, byteOffset, byteLength).set(readFileSync(`${file}.in${i}`));
+  }
+  for (let i = 0; i < 2; ++i) if (!runner.Infer()) throw complaints[0] ?? 'it does not run';
+  const answers = list(runner.GetOutputs()).map((output) => Array.from(output.data(), shorten).join(' '));
+  runner.delete();
+  library._free(address);
+  return answers.join(' | ');
 }
 
 const shorten = (number) => String(Number(number.toPrecision(Number.isInteger(number) ? 17 : 7)));
@@ -91,11 +122,12 @@ const call = (command) => {
   }
 };
 call('write');
+const older = operator === 'all' || isRecurrent(operator) ? await loadOlder() : null;
 const library = await load();
 for (const name of readdirSync(folder).filter((name) => name.endsWith('.tflite'))) {
   const file = path.join(folder, name.slice(0, -'.tflite'.length));
   try {
-    writeFileSync(`${file}.out`, await run(library, file));
+    writeFileSync(`${file}.out`, isRecurrent(name) ? runTwice(older, file) : await run(library, file));
   } catch (error) {
     console.log(`${path.basename(file)}: LiteRT refuses it: ${String(error).split('\n')[0]}`);
   }
