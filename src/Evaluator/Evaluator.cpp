@@ -118,6 +118,10 @@ void Evaluator::bindOutputs() {
     return found == tensors_.end() ? nullptr : found->second;
   };
   handData_ = stages_.back()->getTensor("hand_data|hands184");
+  const TensorType type = handData_->tensor().type;
+  if (type != TensorType::Float32 && type != TensorType::None)
+    throw std::runtime_error(std::string("The model must give its hands as Float32, not as ") +
+                             to_string(type));
   gestures_ = {find("gesture_l|opaque"), find("gesture_r|opaque")};
   rawPatches_ = {stages_.back()->getOutputTensorByClass("patch_l_raw"),
                  stages_.back()->getOutputTensorByClass("patch_r_raw")};

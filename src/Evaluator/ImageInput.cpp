@@ -61,6 +61,10 @@ ImageInput::ImageInput(const ModelInfo& model, ModelStageEvaluator& stage)
   const std::string identifier = make_unique_identifier(inputs.front().class_, format);
   if (formatHas("var")) stage.reshapeTensor(identifier, dims);
   imageTensor_ = stage.getTensor(identifier);
+  const TensorType type = imageTensor_->tensor().type;
+  if (!readsInPlace_ && type != TensorType::UInt8 && type != TensorType::Float32)
+    throw std::runtime_error(std::string("Could not write image to tensor, invalid input tensor type: ") +
+                             to_string(type));
 
   if (const auto shape = findImageInputShape(stage))
     for (size_t i = 0; i < dims.size(); ++i) shape->tensor().setValue(i, dims[i]);
@@ -119,9 +123,6 @@ void ImageInput::passImagePointers(std::vector<cv::Mat> images, size_t frames) {
 void ImageInput::write_image_to_tensor(const std::vector<cv::Mat>& images) {
   const ScopedTiming timing("write_image_to_tensor", kTimingWindow);
   const Tensor& tensor = imageTensor_->tensor();
-  if (tensor.type != TensorType::UInt8 && tensor.type != TensorType::Float32)
-    throw std::runtime_error(std::string("Could not write image to tensor, invalid input tensor type: ") +
-                             to_string(tensor.type));
   const size_t pixels = images.front().total();
   if (images.size() * pixels > static_cast<uint64_t>(tensor.count))
     throw std::runtime_error("The images are larger than the model's image tensor");

@@ -170,6 +170,16 @@ TEST(Evaluator, GivesTheModelAllThatItAsksFor) {
   }
 }
 
+TEST(Evaluator, RefusesModelsThatCouldNeverTakeAnImage) {
+  using tflite::file::Type;
+  const auto model = modelOf({echoModel({{"input_image", "stereo_nhwc_var", {1, 1, 2, 2}, Type::Int8},
+                                         {"calibration", "any", {1, 4}},
+                                         {"init_threshold", "classifier_threshold", {1}},
+                                         {"kill_threshold", "classifier_threshold", {1}}})},
+                             R"("image_resolution": [2, 1])");
+  EXPECT_FALSE(Evaluator::create(calibrationOf({1}), model, {}, false));
+}
+
 TEST(Evaluator, LetsNativeModelsReadTheCamerasImages) {
   for (const char* library : {NATIVE_MODEL, NATIVE_MODEL_COMBINED}) {
     SCOPED_TRACE(library);

@@ -893,8 +893,8 @@ void cast(OneNode& node) {
 
 }  // namespace
 
-const std::vector<Family>& families() {
-  static const std::vector<Family> families = {
+const std::vector<Family>& operators() {
+  static const std::vector<Family> operators = {
       {"ABS", computeEach<Operator::ABS>, {Numbers::Floats, Numbers::Int8, Numbers::Int32}},
       {"ADD", combine<Operator::ADD, file::AddOptionsT>, kEvery},
       {"ADD_N", addN, {Numbers::Floats, Numbers::Int32}},
@@ -1049,7 +1049,7 @@ const std::vector<Family>& families() {
        {Numbers::Floats, Numbers::Int32}},
       {"ZEROS_LIKE", computeEach<Operator::ZEROS_LIKE>, kPlain},
   };
-  return families;
+  return operators;
 }
 
 }  // namespace tflite::reference

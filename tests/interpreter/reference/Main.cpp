@@ -32,10 +32,15 @@ std::vector<uint8_t> readBytes(const fs::path& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
+bool isNamed(const Family& family, const std::string& name) {
+  return name == "all" || family.name == name ||
+         (name == "networks" && family.name.rfind("NETWORK_", 0) == 0);
+}
+
 template <typename Action>
 void forEachCase(const std::string& name, unsigned first, unsigned count, const Action& action) {
   for (const Family& family : families())
-    if (name == "all" || family.name == name)
+    if (isNamed(family, name))
       for (const Numbers numbers : family.numbers)
         for (unsigned seed = first; seed < first + count; ++seed) action(family, numbers, seed);
 }

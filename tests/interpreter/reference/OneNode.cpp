@@ -117,6 +117,7 @@ int OneNode::input(const Shape& shape, Range range) {
   writer_.quantize(quantized, {scale.scale}, {scale.zero});
   writer_.addNode(file::Operator::QUANTIZE, {border}, quantized);
   operandScales_.push_back(scale);
+  scaleOfTensor_[quantized] = scale;
   return quantized;
 }
 
@@ -130,6 +131,7 @@ int OneNode::constant(const Shape& shape, Range range) {
   const int tensor = writer_.addConstant(shape, type(), bytesOf(type(), content));
   writer_.quantize(tensor, {scale.scale}, {scale.zero});
   operandScales_.push_back(scale);
+  scaleOfTensor_[tensor] = scale;
   return tensor;
 }
 
@@ -262,6 +264,90 @@ void OneNode::finish() {
         writer_.addNode(file::Operator::CAST, {tensor}, borderOutputs_.back(), options);
     }
     writer_.rename(borderOutputs_.back(), "output_" + std::to_string(i));
+  }
+}
+
+int OneNode::hidden(int scaleFrom, Range range) {
+  const size_t i = hidden_.size();
+  const Shape shape = i < expected_.size() ? expected_[i].shape : Shape();
+  const int tensor = writer_.addTensor("layer_" + std::to_string(i), shape, type());
+  hidden_.push_back(tensor);
+  if (!isQuantized()) return tensor;
+  if (range.high == range.low && i < expected_.size() && !expected_[i].numbers.empty()) {
+    const auto [low, high] = std::minmax_element(expected_[i].numbers.begin(), expected_[i].numbers.end());
+    range = {*low, *high};
+  }
+  const Scale scale = scaleFrom >= 0 ? scaleOfTensor_[scaleFrom] : scaleOf(range);
+  writer_.quantize(tensor, {scale.scale}, {scale.zero});
+  scaleOfTensor_[tensor] = scale;
+  return tensor;
+}
+
+int OneNode::layerWeights(const Shape& shape, int channels, bool halves) {
+  const double summands = static_cast<double>(elementCount(shape)) / shape[channels];
+  const double limit = std::exp2(std::round(0.8 - std::log2(summands) / 2));
+  std::vector<double> content = numbers(elementCount(shape), {-limit, limit});
+  if (numbers_ == Numbers::Floats && halves) {
+    std::vector<uint16_t> stored;
+    for (const double number : content) {
+      int exponent = 0;
+      const double mantissa = std::frexp(std::abs(number), &exponent);
+      const int bits = number == 0 ? 0 : (exponent + 14) * 1024 + static_cast<int>(mantissa * 2048) - 1024;
+      stored.push_back(static_cast<uint16_t>(bits | (number < 0 ? 0x8000 : 0)));
+    }
+    const int weights = writer_.addTensor("weights", shape);
+    writer_.addNode(file::Operator::DEQUANTIZE, {writer_.addConstant(shape, stored, Type::Float16)}, weights);
+    return weights;
+  }
+  if (numbers_ == Numbers::Floats)
+    return writer_.addConstant(shape, Type::Float32, bytesOf(Type::Float32, content));
+
+  size_t inner = 1;
+  for (size_t i = channels + 1; i < shape.size(); ++i) inner *= shape[i];
+  const bool eachChannel =
+      numbers_ == Numbers::Int8Weights || (numbers_ == Numbers::Int8 && scales_() % 4 != 0);
+  weightScales_.assign(eachChannel ? shape[channels] : 1, static_cast<float>(limit / 1e3));
+  const auto scale = [&](size_t i) -> float& {
+    return weightScales_[i / inner % shape[channels] % weightScales_.size()];
+  };
+  for (size_t i = 0; i < content.size(); ++i)
+    scale(i) = std::max(scale(i), static_cast<float>(std::abs(content[i]) / 127));
+  const Type type = numbers_ == Numbers::UInt8 ? Type::UInt8 : Type::Int8;
+  const int zero = numbers_ == Numbers::UInt8 ? 128 : 0;
+  for (size_t i = 0; i < content.size(); ++i) content[i] = std::round(content[i] / scale(i)) + zero;
+  const int tensor = writer_.addConstant(shape, type, bytesOf(type, content));
+  writer_.quantize(tensor, weightScales_, std::vector<int64_t>(weightScales_.size(), zero), channels);
+  return tensor;
+}
+
+int OneNode::rescale(int tensor, int like) {
+  if (numbers_ != Numbers::Int8 || tensor == like) return tensor;
+  const Scale scale = scaleOfTensor_[like];
+  const int result = writer_.addTensor("rescaled", {}, type());
+  writer_.quantize(result, {scale.scale}, {scale.zero});
+  writer_.addNode(file::Operator::QUANTIZE, {tensor}, result);
+  return result;
+}
+
+void OneNode::finishNetwork(const std::vector<int>& outputs) {
+  // The first run, in floats, tells what all layers compute.
+  if (expected_.empty()) {
+    borderOutputs_ = hidden_;
+    model_.steps.resize(hidden_.size());
+    return;
+  }
+  for (const int output : outputs) {
+    const auto layer = std::find(hidden_.begin(), hidden_.end(), output) - hidden_.begin();
+    const Result& floats = expected_.at(layer);
+    const double size = std::max(largest(floats.numbers), 1e-3);
+    // What the first of many layers round differently grows on the way.
+    model_.steps.push_back((numbers_ == Numbers::Floats ? 1e-3 : 0.1) * size);
+    borderOutputs_.push_back(output);
+    if (isQuantized()) {
+      borderOutputs_.back() =
+          writer_.addTensor("output_" + std::to_string(borderOutputs_.size()), floats.shape);
+      writer_.addNode(file::Operator::DEQUANTIZE, {output}, borderOutputs_.back());
+    }
   }
 }
 

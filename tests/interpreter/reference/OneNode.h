@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <random>
 #include <string>
 #include <utility>
@@ -9,7 +10,7 @@
 #include "interpreter/Graph.h"
 #include "interpreter/ModelWriter.h"
 
-/// Random models of one node, to be computed by us and by the reference.
+/// Random models of one node, and networks, to be computed by us and by the reference.
 namespace tflite::reference {
 
 /// How a model holds its numbers: real ones in the first four. The last of these has 8-bit weights, all else
@@ -90,9 +91,46 @@ class OneNode {
   /// border.
   void copyResults() { copiesResults_ = true; }
 
+  /// For networks of several nodes: adds one and gives its output. It has the scale of the operand
+  /// `scaleFrom`, that of `range`, or one for the numbers that came out in floats.
+  template <typename Options = file::OptionsUnion>
+  int layer(file::Operator code, const std::vector<int>& operands, Options options = {}, int scaleFrom = -1,
+            Range range = {0, 0}) {
+    const int result = hidden(scaleFrom, range);
+    writer_.addNode(code, operands, {result}, std::move(options));
+    return result;
+  }
+  /// A layer of several outputs, all with the scale of `scaleFrom`.
+  template <typename Options>
+  std::vector<int> layers(file::Operator code, const std::vector<int>& operands, int count, Options options,
+                          int scaleFrom) {
+    std::vector<int> results;
+    for (int i = 0; i < count; ++i) results.push_back(hidden(scaleFrom, {0, 0}));
+    writer_.addNode(code, operands, results, std::move(options));
+    return results;
+  }
+  /// A node for lists of integers, as converters write them for shapes.
+  template <typename Options = file::OptionsUnion>
+  int integers(file::Operator code, const std::vector<int>& operands, const Shape& shape,
+               Options options = {}) {
+    const int result = writer_.addTensor("integers", shape, file::Type::Int32);
+    writer_.addNode(code, operands, {result}, std::move(options));
+    return result;
+  }
+  /// The next weights and biases are for this operand.
+  void multiply(int operand) { operandScales_ = {scaleOfTensor_[operand]}; }
+  /// Weights that keep the size of the numbers from layer to layer. In floats, the file may store `halves`.
+  int layerWeights(const Shape& shape, int channels, bool halves);
+  /// The same numbers with the scale of another tensor, where the operators for int8 want one scale.
+  int rescale(int tensor, int like);
+  void finishNetwork(const std::vector<int>& outputs);
+  Numbers numbers() const { return numbers_; }
+
   Model write();
 
  private:
+  int hidden(int scaleFrom, Range range);
+
   struct Scale {
     float scale;
     int zero;
@@ -119,6 +157,8 @@ class OneNode {
   bool keepsScale_ = false;
   bool copiesResults_ = false;
   Range fixedRange_{0, 0};
+  std::vector<int> hidden_;
+  std::map<int, Scale> scaleOfTensor_;
 };
 
 /// An operator's random models.
@@ -127,6 +167,8 @@ struct Family {
   void (*write)(OneNode& model);
   std::vector<Numbers> numbers = {Numbers::Floats};
 };
+const std::vector<Family>& operators();
+/// The same and whole networks.
 const std::vector<Family>& families();
 
 /// An answer of the reference: the numbers of each output, with a bar between two outputs.

@@ -1,9 +1,10 @@
 #!/usr/bin/env node
-// Runs random models of one node with LiteRT and with our interpreter, and tells where they differ.
+// Runs random models of one node, and random networks, with LiteRT and with our interpreter, and tells where they
+// differ.
 //
 //   npm install --prefix /tmp/litert --legacy-peer-deps @litertjs/core @tensorflow/tfjs-tflite
 //   ninja -C build reference_models
-//   tests/interpreter/reference/compare.mjs [OPERATOR|all] [COUNT] [FIRST SEED]
+//   tests/interpreter/reference/compare.mjs [OPERATOR|networks|all] [COUNT] [FIRST SEED]
 //   tests/interpreter/reference/compare.mjs NETWORK.tflite...
 //
 // LITERT and BUILD name other folders than /tmp/litert and build. With RECORD=1, a few short answers of LiteRT are
