@@ -3,11 +3,28 @@
 #include <utility>
 
 namespace vesk::tracking_runner {
+namespace {
+
+const ReloadMessage* asReload(const MessageQueue::Item& message) {
+  return message->type() == Message::Reload ? static_cast<const ReloadMessage*>(message.get()) : nullptr;
+}
+
+/// Each change of the tracking mode is answered, so none may vanish.
+bool canJoin(const ReloadMessage& first, const ReloadMessage& second) {
+  return !first.tracking_mode || !second.tracking_mode || first.tracking_mode == second.tracking_mode;
+}
+
+}  // namespace
 
 void MessageQueue::push(Item message) {
   const std::lock_guard lock(mutex_);
   if (closed_) return;
-  messages_.push_back(std::move(message));
+  const ReloadMessage* last = messages_.empty() ? nullptr : asReload(messages_.back());
+  const ReloadMessage* next = asReload(message);
+  if (last && next && canJoin(*last, *next))
+    messages_.back() = std::make_shared<ReloadMessage>(*last, *next);
+  else
+    messages_.push_back(std::move(message));
   changed_.notify_all();
 }
 

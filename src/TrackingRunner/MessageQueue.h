@@ -14,7 +14,9 @@ namespace vesk::tracking_runner {
 /// What a runner has been asked to change and hasn't changed yet.
 ///
 /// Any thread pushes; the tracking thread takes the messages out one by one and applies them. While a model
-/// is being switched the queue is held: later messages wait for the new model.
+/// is being switched the queue is held: later messages wait for the new model. What they ask of the model
+/// in one tracking mode becomes one message, so that clients who change their hints faster than models load
+/// keep nobody waiting.
 class MessageQueue {
  public:
   using Item = std::shared_ptr<const Message>;

@@ -97,6 +97,13 @@ class ReloadMessage : public ControlMessage<Message::Reload> {
         model_preference(std::move(model_preference)),
         thresholds(std::move(thresholds)) {}
   explicit ReloadMessage(bool force) : force(force) {}
+  /// What two of them ask for that follow one another.
+  ReloadMessage(const ReloadMessage& first, const ReloadMessage& second)
+      : tracking_mode(second.tracking_mode ? second.tracking_mode : first.tracking_mode),
+        hints(second.hints ? second.hints : first.hints),
+        model_preference(second.model_preference ? second.model_preference : first.model_preference),
+        thresholds(second.thresholds ? second.thresholds : first.thresholds),
+        force(first.force || second.force) {}
 
   const std::optional<TrackingMode> tracking_mode;
   const std::optional<std::vector<std::string>> hints;

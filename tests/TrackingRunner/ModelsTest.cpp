@@ -82,6 +82,17 @@ TEST_F(ModelSelectionTest, TellsThatTheOldModeHoldsWhenNoModelServesANewOne) {
   EXPECT_TRUE(diary.has("7 hands"));
 }
 
+TEST_F(ModelSelectionTest, KeepsNobodyWaitingForModelsThatNobodyWantsAnyMore) {
+  start();
+  track();
+  diary.clear();
+  for (int i = 0; i < 500; ++i) reload(TrackingMode::Hmd, std::vector{std::to_string(i)}, std::nullopt);
+  push<ControlMessage<Message::StopTracking>>();
+  EXPECT_TRUE(diary.has("7 idle"));
+  EXPECT_LT(diary.countOf("7 model"), 100);
+  EXPECT_EQ(runner->getRequestedHints(), std::vector<std::string>{"499"});
+}
+
 TEST_F(ModelSelectionTest, GivesTheThresholdsOfClientsToEveryModel) {
   resources->models = {modelNamed("first", 9), modelNamed("second", 8)};
   start();
