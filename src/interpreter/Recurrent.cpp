@@ -296,10 +296,18 @@ struct LongShortTerm {
   }
 };
 
+/// The first operands of a layer's weights, of its two memories and of the scales that normalize its gates.
+struct Places {
+  size_t weights = 1;
+  size_t memories = 18;
+  size_t scales = 20;
+};
+
 template <typename Options>
-Layer longShortTermLayer(const Node& node, const Sequences& sequences, const Options& options) {
-  constexpr size_t ofInput = 1, ofOutput = 5, peepholes = 9, biases = 12, projection = 16;
-  constexpr size_t lastOutput = 18, lastState = 19, normalization = 20;
+Layer longShortTermLayer(const Node& node, const Sequences& sequences, const Options& options,
+                         const Places& places = {}) {
+  const size_t ofInput = places.weights, ofOutput = ofInput + 4, peepholes = ofInput + 8;
+  const size_t biases = ofInput + 11, projection = ofInput + 15;
   const auto memory = std::make_shared<LongShortTerm>();
   const int cells = memory->cells = rowsOf(node, ofInput + kKeep);
   const int outputs = memory->outputs = node.has(projection) ? rowsOf(node, projection) : cells;
@@ -317,7 +325,7 @@ Layer longShortTermLayer(const Node& node, const Sequences& sequences, const Opt
   for (int gate = memory->admitsWhatIsNotKept ? kKeep : kAdmit; gate < kGates; ++gate) {
     weights.set(node, gate * cells, cells, ofInput + gate, ofOutput + gate);
     const float* bias = node.constantFloats(biases + gate, cells);
-    memory->scales[gate] = optionalFloats(node, normalization + gate, cells);
+    memory->scales[gate] = optionalFloats(node, places.scales + gate, cells);
     if (memory->scales[gate].empty())
       weights.setBiases(gate * cells, {bias, bias + cells});
     else
@@ -331,8 +339,8 @@ Layer longShortTermLayer(const Node& node, const Sequences& sequences, const Opt
           kGates * cells,
           weights.bind(),
           update,
-          memoryOf(node, lastOutput, elementCount({sequences.rows, outputs})),
-          memoryOf(node, lastState, elementCount({sequences.rows, cells}))};
+          memoryOf(node, places.memories, elementCount({sequences.rows, outputs})),
+          memoryOf(node, places.memories + 1, elementCount({sequences.rows, cells}))};
 }
 
 void lstm(Node& node) {
@@ -347,6 +355,17 @@ void sequenceLstm(Node& node) {
   const auto options = node.options<file::UnidirectionalSequenceLSTMOptions>();
   const Sequences sequences = sequencesOf(node, 3, options.time_major);
   addLayers(node, sequences, {longShortTermLayer(node, sequences, options)}, false);
+}
+
+void bidirectionalLstm(Node& node) {
+  constexpr size_t kNoScales = 48;  // behind the last operand
+  const auto options = node.options<file::BidirectionalSequenceLSTMOptions>();
+  refuseSecondInput(node, 39);
+  const Sequences sequences = sequencesOf(node, 3, options.time_major);
+  addLayers(node, sequences,
+            {longShortTermLayer(node, sequences, options, {1, 35, kNoScales}),
+             longShortTermLayer(node, sequences, options, {18, 37, kNoScales})},
+            options.merge_outputs);
 }
 
 /// Each filter makes one number of the input and remembers the latest ones. An output is the sum of those of
@@ -394,6 +413,7 @@ void svdf(Node& node) {
 Family recurrent() {
   using file::Operator;
   return {
+      {Operator::BIDIRECTIONAL_SEQUENCE_LSTM, bidirectionalLstm},
       {Operator::BIDIRECTIONAL_SEQUENCE_RNN, bidirectionalRnn},
       {Operator::LSTM, lstm},
       {Operator::RNN, rnn},

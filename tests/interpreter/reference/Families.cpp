@@ -325,32 +325,56 @@ void simpleRecurrent(OneNode& node) {
   node.node(Code, operands, options, std::vector<Type>(merged ? 1 : 2, Type::Float32));
 }
 
+/// What the gates of a long short-term memory take, by the format's order.
+struct Gates {
+  explicit Gates(OneNode& node)
+      : cells(node.any(2, 9)),
+        outputs(node.maybe() ? node.any(1, cells) : cells),
+        hasPeepholes(node.maybe()),
+        admits(node.maybe()) {}
+
+  void add(OneNode& node, int features, std::vector<int>& operands) const {
+    const bool projects = outputs < cells;
+    for (const int width : {features, outputs})
+      for (int gate = 0; gate < 4; ++gate)
+        operands.push_back(gate > 0 || admits ? node.weights({cells, width}, -1) : -1);
+    for (int gate = 0; gate < 3; ++gate)
+      operands.push_back(hasPeepholes && (gate > 0 || admits) ? node.weights({cells}, -1) : -1);
+    for (int gate = 0; gate < 4; ++gate) operands.push_back(gate > 0 || admits ? node.bias(cells) : -1);
+    operands.push_back(projects ? node.weights({outputs, cells}, -1) : -1);
+    operands.push_back(projects && node.maybe() ? node.bias(outputs) : -1);
+  }
+
+  int cells;
+  int outputs;
+  bool hasPeepholes;
+  bool admits;
+};
+
 template <Operator Code, typename Options, int Rank>
 void longShortTerm(OneNode& node) {
+  constexpr bool kBoth = Code == Operator::BIDIRECTIONAL_SEQUENCE_LSTM;
   Options options;
   options.activation = Activation::Tanh;
   options.cell_clip = node.oneOf<float>({0, 0.5f});
   options.proj_clip = node.oneOf<float>({0, 0.3f});
-  bool timeMajor = false;
+  bool timeMajor = false, merged = true;
   if constexpr (Rank == 3) timeMajor = options.time_major = node.maybe();
+  // The reference muddles merged outputs when the batch comes first.
+  if constexpr (kBoth) merged = options.merge_outputs = timeMajor && node.maybe();
   const Batch from = batch(node, Rank, timeMajor);
-  const int cells = node.any(2, 9);
-  const int outputs = node.maybe() ? node.any(1, cells) : cells;
-  const bool projects = outputs < cells, hasPeepholes = node.maybe(), admits = node.maybe();
+  const Gates gates(node);
   std::vector<int> operands{from.input};
-  for (const int width : {from.features, outputs})
+  for (int i = 0; i < (kBoth ? 2 : 1); ++i) gates.add(node, from.features, operands);
+  for (int i = 0; i < (kBoth ? 2 : 1); ++i)
+    for (const int width : {gates.outputs, gates.cells}) operands.push_back(node.memory({from.rows, width}));
+  if (kBoth)
+    operands.insert(operands.end(), 9, -1);
+  else if (node.maybe())
     for (int gate = 0; gate < 4; ++gate)
-      operands.push_back(gate > 0 || admits ? node.weights({cells, width}, -1) : -1);
-  for (int gate = 0; gate < 3; ++gate)
-    operands.push_back(hasPeepholes && (gate > 0 || admits) ? node.weights({cells}, -1) : -1);
-  for (int gate = 0; gate < 4; ++gate) operands.push_back(gate > 0 || admits ? node.bias(cells) : -1);
-  operands.push_back(projects ? node.weights({outputs, cells}, -1) : -1);
-  operands.push_back(projects && node.maybe() ? node.bias(outputs) : -1);
-  for (const int width : {outputs, cells}) operands.push_back(node.memory({from.rows, width}));
-  if (node.maybe())
-    for (int gate = 0; gate < 4; ++gate)
-      operands.push_back(gate > 0 || admits ? node.constant(Type::Float32, {cells}, {-1, 1}) : -1);
-  node.node(Code, operands, options);
+      operands.push_back(gate > 0 || gates.admits ? node.constant(Type::Float32, {gates.cells}, {-1, 1})
+                                                  : -1);
+  node.node(Code, operands, options, std::vector<Type>(merged ? 1 : 2, Type::Float32));
 }
 
 void svdf(OneNode& node) {
@@ -908,6 +932,8 @@ const std::vector<Family>& operators() {
       {"AVERAGE_POOL_2D", pool<Operator::AVERAGE_POOL_2D>, kAll},
       {"BATCH_MATMUL", batchMatMul, {Numbers::Floats, Numbers::Int8}},
       {"BATCH_TO_SPACE_ND", batchToSpace, kEvery},
+      {"BIDIRECTIONAL_SEQUENCE_LSTM",
+       longShortTerm<Operator::BIDIRECTIONAL_SEQUENCE_LSTM, file::BidirectionalSequenceLSTMOptionsT, 3>},
       {"BIDIRECTIONAL_SEQUENCE_RNN",
        simpleRecurrent<Operator::BIDIRECTIONAL_SEQUENCE_RNN, file::BidirectionalSequenceRNNOptionsT, 3>},
       {"BITWISE_XOR", combineBits<Operator::BITWISE_XOR>},
