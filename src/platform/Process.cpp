@@ -1,5 +1,6 @@
 #include "platform/Process.h"
 
+#include <pthread.h>
 #include <sched.h>
 #include <signal.h>
 #include <spawn.h>
@@ -9,6 +10,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <fstream>
 #include <thread>
 
@@ -21,9 +23,14 @@ std::chrono::nanoseconds read(clockid_t clock) {
   return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
+// Asked with every poll of an application, so the system isn't.
+std::atomic<int> process_id;
+void NoteProcessId() { process_id = ::getpid(); }
+[[maybe_unused]] const int noted = (NoteProcessId(), ::pthread_atfork(nullptr, nullptr, NoteProcessId));
+
 }  // namespace
 
-int ProcessId() { return ::getpid(); }
+int ProcessId() { return process_id; }
 
 bool SetNiceness(int niceness) {
   if (::setpriority(PRIO_PROCESS, 0, niceness) != 0) return false;
