@@ -50,7 +50,7 @@ TEST(ControlClient, AsksTheServiceThatTheSettingsName) {
   ASSERT_TRUE(error);
   EXPECT_EQ(error->getError(), "no camera");
   request.setPayload(2);
-  EXPECT_EQ(payloadOf(client.Request(request, std::chrono::seconds::max())), 1);  // the late one
+  EXPECT_EQ(payloadOf(client.Request(request, std::chrono::milliseconds::max())), 1);  // the late one
   request.setPayload(3);
   EXPECT_EQ(payloadOf(client.Request(request, 20s)), 2);
 
