@@ -129,9 +129,10 @@ TEST(Layout, PagesNameWhatUsersCanSetAndAsk) {
   for (const auto& [page, folder, name] : cases) {
     const std::string text = read(kSource / page);
     std::set<std::string> names;
-    for (const auto& file : fs::recursive_directory_iterator(kSource / folder))
-      for (const std::smatch& match : matches(file.is_regular_file() ? read(file) : "", std::regex(name)))
-        names.insert(match[1]);
+    for (const auto& file : fs::recursive_directory_iterator(kSource / folder)) {
+      const std::string code = file.is_regular_file() ? read(file) : "";
+      for (const std::smatch& match : matches(code, std::regex(name))) names.insert(match[1]);
+    }
     EXPECT_FALSE(names.empty()) << name;
     for (const std::string& each : names)
       EXPECT_NE(text.find(each), std::string::npos) << page << " doesn't tell of " << each;

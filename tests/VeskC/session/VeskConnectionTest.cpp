@@ -136,6 +136,9 @@ TEST(VeskConnection, ClosesBesideAThreadThatPolls) {
 }
 
 TEST(VeskConnection, ComesBackAfterALackOfDescriptors) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizers need descriptors themselves";
+#endif
   Service service;
   service.Start();
   Client client;
