@@ -30,7 +30,10 @@ class Gen1MonitorTest : public testing::Test {
     sockaddr_un address{AF_UNIX, {}};
     (folder_ / "Vesk Service").native().copy(address.sun_path, sizeof address.sun_path - 1);
     const FileDescriptor client(::socket(AF_UNIX, SOCK_STREAM, 0));
-    ASSERT_EQ(::connect(client.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    const auto connects = [&] {
+      return ::connect(client.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+    };
+    ASSERT_TRUE(vesk::test::waitUntil(connects)) << "the file is there before anybody listens";
     pollfd closed{client.get(), POLLIN, 0};
     char byte;
     EXPECT_EQ(::poll(&closed, 1, 10'000), 1);

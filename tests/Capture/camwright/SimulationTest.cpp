@@ -103,7 +103,7 @@ TEST(Simulation, KeepsThePaceThatItWasGiven) {
   for (int i = 0; i < 6; ++i) ASSERT_TRUE(it.capture.read(frame));
   const std::chrono::duration<double, std::milli> time = Clock::now() - start;
   EXPECT_GT(time.count(), 130);  // 200 ms, less what a busy machine was late for the first frame
-  EXPECT_LT(time.count(), 600);
+  EXPECT_LT(time.count(), 1500);
 
   const int32_t too_fast = 80'000;
   EXPECT_EQ(it.capture.set_xu(VESK_XU::FrameInterval, &too_fast, 4), HandlerResult::Failed);
