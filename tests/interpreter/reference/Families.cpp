@@ -290,7 +290,6 @@ void conv3DTranspose(OneNode& node) {
   node.node(Operator::CONV_3D_TRANSPOSE, {result, weights, node.input(shape)}, options);
 }
 
-/// Where the reference rounds inputs again in every step, long sequences lead elsewhere.
 const std::vector<Numbers> kRecurrent = {Numbers::Floats, Numbers::Int8Weights};
 
 /// Sequences, or their single moment, in which the batch comes first unless `timeMajor`.
@@ -308,9 +307,13 @@ template <Operator Code, typename Options, int Rank>
 void simpleRecurrent(OneNode& node) {
   constexpr bool kBoth = Code == Operator::BIDIRECTIONAL_SEQUENCE_RNN;
   Options options;
-  options.activation = node.oneOf<Activation>({Activation::Tanh, Activation::Relu, Activation::None});
+  // Limits, without which the reference's rounding would grow from time to time.
+  options.activation = node.oneOf<Activation>({Activation::Tanh, Activation::Relu6, Activation::ReluN1To1});
   bool timeMajor = false, merged = true;
   if constexpr (Rank == 3) timeMajor = options.time_major = node.maybe();
+  // With 8-bit weights and the times first, the reference goes through the sequences once for each time.
+  if constexpr (kBoth)
+    if (node.numbers() == Numbers::Int8Weights) timeMajor = options.time_major = false;
   if constexpr (kBoth) merged = options.merge_outputs = node.maybe();
   const Batch from = batch(node, Rank, timeMajor);
   std::vector<int> operands{from.input};
@@ -360,7 +363,8 @@ void longShortTerm(OneNode& node) {
   options.proj_clip = node.oneOf<float>({0, 0.3f});
   bool timeMajor = false, merged = true;
   if constexpr (Rank == 3) timeMajor = options.time_major = node.maybe();
-  // The reference muddles merged outputs when the batch comes first.
+  // With merged outputs and the batch first, the reference looks for what later rows remember as many places
+  // further as the output is wider: the same sequence then has another answer in each row.
   if constexpr (kBoth) merged = options.merge_outputs = timeMajor && node.maybe();
   const Batch from = batch(node, Rank, timeMajor);
   const Gates gates(node);
@@ -933,9 +937,11 @@ const std::vector<Family>& operators() {
       {"BATCH_MATMUL", batchMatMul, {Numbers::Floats, Numbers::Int8}},
       {"BATCH_TO_SPACE_ND", batchToSpace, kEvery},
       {"BIDIRECTIONAL_SEQUENCE_LSTM",
-       longShortTerm<Operator::BIDIRECTIONAL_SEQUENCE_LSTM, file::BidirectionalSequenceLSTMOptionsT, 3>},
+       longShortTerm<Operator::BIDIRECTIONAL_SEQUENCE_LSTM, file::BidirectionalSequenceLSTMOptionsT, 3>,
+       kRecurrent},
       {"BIDIRECTIONAL_SEQUENCE_RNN",
-       simpleRecurrent<Operator::BIDIRECTIONAL_SEQUENCE_RNN, file::BidirectionalSequenceRNNOptionsT, 3>},
+       simpleRecurrent<Operator::BIDIRECTIONAL_SEQUENCE_RNN, file::BidirectionalSequenceRNNOptionsT, 3>,
+       kRecurrent},
       {"BITWISE_XOR", combineBits<Operator::BITWISE_XOR>},
       {"BROADCAST_ARGS", broadcastArgs},
       {"BROADCAST_TO", broadcastTo, kEvery},
@@ -1059,7 +1065,7 @@ const std::vector<Family>& operators() {
        longShortTerm<Operator::UNIDIRECTIONAL_SEQUENCE_LSTM, file::UnidirectionalSequenceLSTMOptionsT, 3>,
        kRecurrent},
       {"UNIDIRECTIONAL_SEQUENCE_RNN",
-       simpleRecurrent<Operator::UNIDIRECTIONAL_SEQUENCE_RNN, file::SequenceRNNOptionsT, 3>},
+       simpleRecurrent<Operator::UNIDIRECTIONAL_SEQUENCE_RNN, file::SequenceRNNOptionsT, 3>, kRecurrent},
       {"UNPACK", unpack, {Numbers::Floats, Numbers::Int8, Numbers::UInt8, Numbers::Int32}},
       {"UNSORTED_SEGMENT_MAX",
        reduceSegments<Operator::UNSORTED_SEGMENT_MAX>,
