@@ -35,6 +35,8 @@ std::vector<uint8_t> bytesOf(Type type, const std::vector<double>& numbers) {
       return bytesOf<int64_t>(numbers);
     case Type::Int8:
       return bytesOf<int8_t>(numbers);
+    case Type::Int16:
+      return bytesOf<int16_t>(numbers);
     case Type::UInt8:
     case Type::Bool:
       return bytesOf<uint8_t>(numbers);
@@ -192,6 +194,38 @@ int OneNode::bias(int count) {
   for (int i = 0; i < count; ++i) content[i] = std::round(content[i] / scales[scales.size() == 1 ? 0 : i]);
   const int tensor = writer_.addConstant({count}, Type::Int32, bytesOf(Type::Int32, content));
   writer_.quantize(tensor, scales, std::vector<int64_t>(scales.size()));
+  return tensor;
+}
+
+int OneNode::bias(int count, float scale) {
+  weightScales_ = {scale / (isQuantized() ? operandScales_.at(0).scale : 1)};
+  return bias(count);
+}
+
+void OneNode::quantize(int tensor, Range range, bool fine) {
+  const Scale scale = fine ? Scale{static_cast<float>(range.high) / 32768, 0} : scaleOf(range);
+  writer_.quantize(tensor, {scale.scale}, {scale.zero});
+}
+
+int OneNode::memory(const Shape& shape, Range range, bool fine) {
+  if (!isQuantized()) return writer_.addMemory(shape);
+  const int tensor = writer_.addMemory(shape, fine ? Type::Int16 : type());
+  quantize(tensor, range, fine);
+  return tensor;
+}
+
+void OneNode::intermediate(Range range, bool fine) {
+  if (!isQuantized()) return;
+  intermediates_.push_back(writer_.addTensor("intermediate", {}, fine ? Type::Int16 : type()));
+  quantize(intermediates_.back(), range, fine);
+}
+
+int OneNode::fineWeights(const Shape& shape) {
+  if (!isQuantized()) return weights(shape, -1);
+  std::vector<double> content = numbers(elementCount(shape), {-1, 1});
+  for (double& number : content) number = std::min(std::round(number * 32768), 32767.0);
+  const int tensor = writer_.addConstant(shape, Type::Int16, bytesOf(Type::Int16, content));
+  quantize(tensor, {-1, 1}, true);
   return tensor;
 }
 
