@@ -55,6 +55,7 @@ std::vector<double> numbersOf(TfLiteType type, const void* data, size_t count) {
   if (type == kTfLiteFloat32) return numbersOf<float>(data, count);
   if (type == kTfLiteInt32) return numbersOf<int32_t>(data, count);
   if (type == kTfLiteUInt8) return numbersOf<uint8_t>(data, count);
+  if (type == kTfLiteInt8) return numbersOf<int8_t>(data, count);
   throw std::logic_error("no type for the border of a network");
 }
 
@@ -354,10 +355,10 @@ int OneNode::layerWeights(const Shape& shape, int channels, bool halves) {
   return tensor;
 }
 
-int OneNode::rescale(int tensor, int like) {
+int OneNode::rescale(int tensor, const Shape& shape, int like) {
   if (numbers_ != Numbers::Int8 || tensor == like) return tensor;
   const Scale scale = scaleOfTensor_[like];
-  const int result = writer_.addTensor("rescaled", {}, type());
+  const int result = writer_.addTensor("rescaled", shape, type());
   writer_.quantize(result, {scale.scale}, {scale.zero});
   writer_.addNode(file::Operator::QUANTIZE, {tensor}, result);
   return result;
@@ -365,24 +366,7 @@ int OneNode::rescale(int tensor, int like) {
 
 void OneNode::finishNetwork(const std::vector<int>& outputs) {
   // The first run, in floats, tells what all layers compute.
-  if (expected_.empty()) {
-    borderOutputs_ = hidden_;
-    model_.steps.resize(hidden_.size());
-    return;
-  }
-  for (const int output : outputs) {
-    const auto layer = std::find(hidden_.begin(), hidden_.end(), output) - hidden_.begin();
-    const Result& floats = expected_.at(layer);
-    const double size = std::max(largest(floats.numbers), 1e-3);
-    // What the first of many layers round differently grows on the way.
-    model_.steps.push_back((numbers_ == Numbers::Floats ? 1e-3 : 0.1) * size);
-    borderOutputs_.push_back(output);
-    if (isQuantized()) {
-      borderOutputs_.back() =
-          writer_.addTensor("output_" + std::to_string(borderOutputs_.size()), floats.shape);
-      writer_.addNode(file::Operator::DEQUANTIZE, {output}, borderOutputs_.back());
-    }
-  }
+  borderOutputs_ = expected_.empty() ? hidden_ : outputs;
 }
 
 Model OneNode::write() {

@@ -132,7 +132,7 @@ class OneNode {
   /// Weights that keep the size of the numbers from layer to layer. In floats, the file may store `halves`.
   int layerWeights(const Shape& shape, int channels, bool halves);
   /// The same numbers with the scale of another tensor, where the operators for int8 want one scale.
-  int rescale(int tensor, int like);
+  int rescale(int tensor, const Shape& shape, int like);
   void finishNetwork(const std::vector<int>& outputs);
   Numbers numbers() const { return numbers_; }
 
