@@ -177,7 +177,7 @@ int OneNode::weights(const Shape& shape, int channels) {
   if (channels >= 0 &&
       (numbers_ == Numbers::Int8Weights || (numbers_ == Numbers::Int8 && scales_() % 2 == 0)))
     for (int i = 1; i < shape[channels]; ++i)
-      weightScales_.push_back(static_cast<float>(5 + scales_() % 15) / 1270);
+      weightScales_.push_back(static_cast<float>(scales_() % 4) / 254);  // 0 for weights that all are
   const Type type = numbers_ == Numbers::UInt8 ? Type::UInt8 : Type::Int8;
   const int zero = numbers_ == Numbers::UInt8 ? 128 : 0;
   for (double& number : content) number = std::round(number * 127) + zero;
@@ -192,7 +192,10 @@ int OneNode::bias(int count) {
   if (!isQuantized()) return writer_.addConstant({count}, Type::Float32, bytesOf(Type::Float32, content));
   std::vector<float> scales;
   for (const float weights : weightScales_) scales.push_back(weights * operandScales_.at(0).scale);
-  for (int i = 0; i < count; ++i) content[i] = std::round(content[i] / scales[scales.size() == 1 ? 0 : i]);
+  for (int i = 0; i < count; ++i) {
+    const float scale = scales[scales.size() == 1 ? 0 : i];
+    content[i] = scale == 0 ? 0 : std::round(content[i] / scale);
+  }
   const int tensor = writer_.addConstant({count}, Type::Int32, bytesOf(Type::Int32, content));
   writer_.quantize(tensor, scales, std::vector<int64_t>(scales.size()));
   return tensor;
