@@ -13,7 +13,8 @@ namespace {
 
 using file::Type;
 
-constexpr const char* kNames[] = {"float", "int8", "uint8", "weights", "int32", "int64"};
+constexpr const char* kNames[] = {"float", "int8",  "uint8",      "weights",
+                                  "int32", "int64", "plain_int8", "plain_uint8"};
 
 template <typename Number>
 std::vector<uint8_t> bytesOf(const std::vector<double>& numbers) {
@@ -81,7 +82,8 @@ bool isBorderType(Type type) { return type == Type::Float32 || type == Type::Int
 }  // namespace
 
 Type OneNode::type() const {
-  constexpr Type kTypes[] = {Type::Float32, Type::Int8, Type::UInt8, Type::Float32, Type::Int32, Type::Int64};
+  constexpr Type kTypes[] = {Type::Float32, Type::Int8,  Type::UInt8, Type::Float32,
+                             Type::Int32,   Type::Int64, Type::Int8,  Type::UInt8};
   return kTypes[static_cast<int>(numbers_)];
 }
 
@@ -112,8 +114,12 @@ OneNode::Scale OneNode::scaleOf(Range range) const {
   return {scale, lowest + static_cast<int>(std::lround(-range.low / scale))};
 }
 
+Range OneNode::plain(Range range) const {
+  return numbers_ == Numbers::PlainUInt8 ? Range{0, range.high - range.low} : range;
+}
+
 int OneNode::input(const Shape& shape, Range range) {
-  if (!isQuantized()) return input(type(), shape, range);
+  if (!isQuantized()) return input(type(), shape, plain(range));
   const int border = input(Type::Float32, shape, range);
   const Scale scale = scaleOf(range);
   const int quantized = writer_.addTensor("quantized", shape, type());
@@ -125,7 +131,7 @@ int OneNode::input(const Shape& shape, Range range) {
 }
 
 int OneNode::constant(const Shape& shape, Range range) {
-  if (!isQuantized()) return constant(type(), shape, range);
+  if (!isQuantized()) return constant(type(), shape, plain(range));
   const Scale scale = scaleOf(range);
   const int lowest = numbers_ == Numbers::Int8 ? -128 : 0;
   std::vector<double> content = numbers(elementCount(shape), range);
@@ -287,7 +293,7 @@ std::vector<int> OneNode::outputs(const std::vector<Type>& types) {
 void OneNode::finish() {
   for (size_t i = 0; i < results_.size(); ++i) {
     const auto [tensor, type] = results_[i];
-    const bool isQuantized = type == Type::Int8 || (type == Type::UInt8 && model_.steps[i] > 0);
+    const bool isQuantized = (type == Type::Int8 || type == Type::UInt8) && model_.steps[i] > 0;
     if (!isQuantized && isBorderType(type) && !copiesResults_) {
       borderOutputs_.push_back(tensor);
     } else {
