@@ -40,9 +40,9 @@ bool IsSupported(const fs::path& recording) {
   return recording.extension() == ".bin" || recording.extension() == ".bin2";
 }
 
-/// A name without a folder: the service keeps the file in its own. ".bin2" recordings hold their calibration.
+/// Beside the recording, for other folders may have one of its name. ".bin2" recordings hold their own.
 std::string CalibrationFile(const fs::path& recording) {
-  return recording.stem().string() + "_calibration.json";
+  return (recording.parent_path() / recording.stem()).string() + "_calibration.json";
 }
 
 void PrintCalibrationFile(const fs::path& recording) {

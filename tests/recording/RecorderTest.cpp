@@ -190,6 +190,7 @@ TEST_F(RecorderTest, LeavesOtherFilesAlone) {
            {{"bin", "config.json"}, false},
            {{"bin", "hand_tracker_config.json"}, false},  // there is none yet
            {{"bin", "outside/model.qdat"}, false},
+           {{"bin", ".tmp-abcdef"}, false},  // the next start would remove it
            {{"bin", "text"}, false},
            {{"bin", "old.bin"}, false},
            {{"bin", "link.bin"}, false},

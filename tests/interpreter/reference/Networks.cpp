@@ -193,7 +193,7 @@ class Architect {
     std::vector<int> operands;
     for (const Layer& part : parts) {
       shape.back() += part.channels();
-      operands.push_back(node_.rescale(part.tensor, parts[0].tensor));
+      operands.push_back(node_.rescale(part.tensor, part.shape, parts[0].tensor));
     }
     file::ConcatenationOptionsT options;
     options.axis = node_.maybe() ? -1 : static_cast<int>(shape.size()) - 1;

@@ -35,6 +35,8 @@ std::vector<uint8_t> bytesOf(Type type, const std::vector<double>& numbers) {
       return bytesOf<int64_t>(numbers);
     case Type::Int8:
       return bytesOf<int8_t>(numbers);
+    case Type::Int16:
+      return bytesOf<int16_t>(numbers);
     case Type::UInt8:
     case Type::Bool:
       return bytesOf<uint8_t>(numbers);
@@ -53,6 +55,7 @@ std::vector<double> numbersOf(TfLiteType type, const void* data, size_t count) {
   if (type == kTfLiteFloat32) return numbersOf<float>(data, count);
   if (type == kTfLiteInt32) return numbersOf<int32_t>(data, count);
   if (type == kTfLiteUInt8) return numbersOf<uint8_t>(data, count);
+  if (type == kTfLiteInt8) return numbersOf<int8_t>(data, count);
   throw std::logic_error("no type for the border of a network");
 }
 
@@ -195,6 +198,38 @@ int OneNode::bias(int count) {
   return tensor;
 }
 
+int OneNode::bias(int count, float scale) {
+  weightScales_ = {scale / (isQuantized() ? operandScales_.at(0).scale : 1)};
+  return bias(count);
+}
+
+void OneNode::quantize(int tensor, Range range, bool fine) {
+  const Scale scale = fine ? Scale{static_cast<float>(range.high) / 32768, 0} : scaleOf(range);
+  writer_.quantize(tensor, {scale.scale}, {scale.zero});
+}
+
+int OneNode::memory(const Shape& shape, Range range, bool fine) {
+  if (!isQuantized()) return writer_.addMemory(shape);
+  const int tensor = writer_.addMemory(shape, fine ? Type::Int16 : type());
+  quantize(tensor, range, fine);
+  return tensor;
+}
+
+void OneNode::intermediate(Range range, bool fine) {
+  if (!isQuantized()) return;
+  intermediates_.push_back(writer_.addTensor("intermediate", {}, fine ? Type::Int16 : type()));
+  quantize(intermediates_.back(), range, fine);
+}
+
+int OneNode::fineWeights(const Shape& shape) {
+  if (!isQuantized()) return weights(shape, -1);
+  std::vector<double> content = numbers(elementCount(shape), {-1, 1});
+  for (double& number : content) number = std::min(std::round(number * 32768), 32767.0);
+  const int tensor = writer_.addConstant(shape, Type::Int16, bytesOf(Type::Int16, content));
+  quantize(tensor, {-1, 1}, true);
+  return tensor;
+}
+
 int OneNode::input(Type type, const Shape& shape, Range range) {
   if (type == Type::Complex64) {
     const int border = input(Type::Float32, shape, range);
@@ -320,10 +355,10 @@ int OneNode::layerWeights(const Shape& shape, int channels, bool halves) {
   return tensor;
 }
 
-int OneNode::rescale(int tensor, int like) {
+int OneNode::rescale(int tensor, const Shape& shape, int like) {
   if (numbers_ != Numbers::Int8 || tensor == like) return tensor;
   const Scale scale = scaleOfTensor_[like];
-  const int result = writer_.addTensor("rescaled", {}, type());
+  const int result = writer_.addTensor("rescaled", shape, type());
   writer_.quantize(result, {scale.scale}, {scale.zero});
   writer_.addNode(file::Operator::QUANTIZE, {tensor}, result);
   return result;
@@ -331,24 +366,7 @@ int OneNode::rescale(int tensor, int like) {
 
 void OneNode::finishNetwork(const std::vector<int>& outputs) {
   // The first run, in floats, tells what all layers compute.
-  if (expected_.empty()) {
-    borderOutputs_ = hidden_;
-    model_.steps.resize(hidden_.size());
-    return;
-  }
-  for (const int output : outputs) {
-    const auto layer = std::find(hidden_.begin(), hidden_.end(), output) - hidden_.begin();
-    const Result& floats = expected_.at(layer);
-    const double size = std::max(largest(floats.numbers), 1e-3);
-    // What the first of many layers round differently grows on the way.
-    model_.steps.push_back((numbers_ == Numbers::Floats ? 1e-3 : 0.1) * size);
-    borderOutputs_.push_back(output);
-    if (isQuantized()) {
-      borderOutputs_.back() =
-          writer_.addTensor("output_" + std::to_string(borderOutputs_.size()), floats.shape);
-      writer_.addNode(file::Operator::DEQUANTIZE, {output}, borderOutputs_.back());
-    }
-  }
+  borderOutputs_ = expected_.empty() ? hidden_ : outputs;
 }
 
 Model OneNode::write() {
