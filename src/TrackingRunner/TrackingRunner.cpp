@@ -190,7 +190,7 @@ std::shared_ptr<const Calibration> TrackingRunner::getCalibration() const {
 void TrackingRunner::startRecording(const RecordingSettings& settings, bool pause_tracking) {
   state_->recording.start(settings, pause_tracking);
   using namespace tracking_runner;
-  pushMessage(std::make_shared<ControlMessage<Message::RecordingStarted>>());
+  pushMessage(std::make_shared<ControlMessage<Message::Wake>>());
 }
 
 bool TrackingRunner::isRecording() const { return state_->recording.isRunning(); }

@@ -260,7 +260,10 @@ class DiaryResources : public TrackingRunner::ResourceCreator {
       diary_.write(fmt::format("{} loaded with {}", model.getId(), thresholds.at("init_threshold")));
     return std::make_unique<DiaryEvaluator>(model);
   }
-  std::unique_ptr<IModelManager> createModelManager() override { return std::make_unique<ModelList>(models); }
+  std::unique_ptr<IModelManager> createModelManager() override {
+    if (on_search) on_search();
+    return std::make_unique<ModelList>(models);
+  }
   std::unique_ptr<IModelManager> createSpecificModelManager(const std::string& path) override {
     if (path != "own") throw std::runtime_error("Could not find model at: " + path);
     return std::make_unique<ModelList>(own_models, own_mode);
@@ -268,6 +271,7 @@ class DiaryResources : public TrackingRunner::ResourceCreator {
 
   const std::shared_ptr<DiaryHandTracker> hand_tracker;
   std::function<void(float)> exposure_step;
+  std::function<void()> on_search;  ///< for a model; set before it begins
   std::vector<ModelInfo> models{modelNamed("first")};
   std::vector<ModelInfo> own_models{modelNamed("own")};
   std::optional<TrackingMode> own_mode;
