@@ -18,7 +18,7 @@ class MessageApplier {
   void applyAll();
 
  private:
-  void apply(const Message& message);
+  void apply(const MessageQueue::Item& item);
   /// Those that would have to reach every model at once.
   void applyToSingleModel(const Message& message);
 
@@ -34,7 +34,7 @@ class MessageApplier {
   void switchAutoExposure(bool enabled);
   void enableMultiModel(const EnableMultiModelModeMessage& message);
   void disableMultiModel();
-  void setFrameRate(double fps);
+  void setFrameRate(const MessageQueue::Item& message);
   void pauseEvaluation(bool paused);
 
   RunnerState& state_;

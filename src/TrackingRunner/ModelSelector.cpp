@@ -139,11 +139,7 @@ bool ModelSelector::use(const Choice& choice, TrackingMode mode, bool renew) {
     if (!evaluator) return false;
   }
 
-  SelectionAttributes attributes = choice.attributes;
-  keepFrameRate(attributes);
-  // Also when a user has named the model: it finds nothing without dark frames.
-  if (choice.model.getFrameSubtraction()) trySet(attributes.frameSubtraction, true);
-  if (!state_.device->applySelectionAttributes(attributes)) {
+  if (!applyAttributes(choice)) {
     VESK_LOG_ERROR(console, "Failed to apply selection attributes to capture device");
     return false;
   }
@@ -161,15 +157,20 @@ bool ModelSelector::isRunning(const ModelInfo& model) const {
   return isSameModel(previous, model);
 }
 
-/// Only a hint weighs more than what the user has asked for.
-void ModelSelector::keepFrameRate(SelectionAttributes& attributes) const {
-  if (attributes.framerate.locked) return;
-  std::optional<double> requested;
+bool ModelSelector::applyAttributes(const Choice& choice) const {
+  SelectionAttributes attributes = choice.attributes;
+  // Also when a user has named the model: it finds nothing without dark frames.
+  if (choice.model.getFrameSubtraction()) trySet(attributes.frameSubtraction, true);
+
+  const std::lock_guard writing(state_.settings.writing);
+  state_.settings.drop(Message::Framerate);
   {
     const std::lock_guard lock(state_.mutex);
-    requested = state_.requested_frame_rate;
+    // Only newer hints weigh more than what the user has asked for.
+    const bool is_hinted = attributes.framerate.locked && !state_.frame_rate_is_newer;
+    if (state_.requested_frame_rate && !is_hinted) attributes.framerate.value = state_.requested_frame_rate;
   }
-  if (requested) trySet(attributes.framerate, *requested);
+  return state_.device->applySelectionAttributes(attributes);
 }
 
 void ModelSelector::install(std::unique_ptr<IEvaluator> evaluator, const Choice& choice, TrackingMode mode,

@@ -46,7 +46,8 @@ class ModelSelector {
   std::optional<Choice> choose(const std::vector<ModelInfo>& candidates);
   bool use(const Choice& choice, TrackingMode mode, bool renew);
   bool isRunning(const ModelInfo& model) const;
-  void keepFrameRate(SelectionAttributes& attributes) const;
+  /// Sets up the device for the model. False when it refuses.
+  bool applyAttributes(const Choice& choice) const;
   void install(std::unique_ptr<IEvaluator> evaluator, const Choice& choice, TrackingMode mode,
                bool has_thresholds);
   void switchModel(TrackingMode mode, bool renew);

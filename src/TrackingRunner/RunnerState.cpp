@@ -98,13 +98,6 @@ void RunnerState::applyThresholds() {
   }
 }
 
-bool RunnerState::setFrameRate(double fps) {
-  if (!device->set_fps(fps)) return false;
-  const std::lock_guard lock(mutex);
-  requested_frame_rate = fps;
-  return true;
-}
-
 void RunnerState::reportStatus(TrackingRunner::StatusReason reason) const {
   for (const uint32_t id : deviceIds()) listener.onStatusChanged(id, reason, runner);
 }

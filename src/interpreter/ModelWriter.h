@@ -13,6 +13,8 @@ namespace tflite {
 class ModelWriter {
  public:
   ModelWriter();
+  /// Goes on with a network that exists.
+  explicit ModelWriter(const file::ModelT& model) : model_(model) {}
 
   /// `signature` has -1 for dims that may change; without one, none may.
   int addTensor(const std::string& name, const std::vector<int>& shape, file::Type type = file::Type::Float32,

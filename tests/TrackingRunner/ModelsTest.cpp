@@ -150,11 +150,13 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   EXPECT_TRUE(diary.has("attributes 60"));
   diary.clear();
   reload(std::nullopt, std::vector<std::string>{"fast_hand_motion"}, std::nullopt);
-  EXPECT_TRUE(diary.has("attributes 90")) << "a hint weighs more";
+  EXPECT_TRUE(diary.has("attributes 90")) << "a newer hint weighs more";
 
-  EXPECT_FALSE(runner->setFramerate(500));
-  EXPECT_TRUE(runner->setFramerate(45));
-  EXPECT_TRUE(diary.has("fps 45"));
+  // Also one that no hint would choose, but none that the camera doesn't have.
+  push<FramerateMessage>(45.0);
+  push<FramerateMessage>(500.0);
+  push<ReloadMessage>(true);
+  EXPECT_TRUE(diary.has("attributes 45"));
 }
 
 TEST_F(ModelSelectionTest, RunsAtTheCamerasOwnRateAgainAfterAHint) {

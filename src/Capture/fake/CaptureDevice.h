@@ -42,7 +42,7 @@ class CaptureDevice : public vesk::CaptureDevice {
   /// NaN while closed.
   double get_fps() const override;
   bool set_fps(double fps) override;
-  bool is_valid_fps(double /*fps*/) const override { return true; }
+  bool is_valid_fps(double fps) const override { return fps > 0; }
   bool supports_temperature() const override { return !settings_.temperatures.empty(); }
   std::vector<float> get_temperatures() override { return settings_.temperatures; }
 

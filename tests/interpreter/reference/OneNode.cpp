@@ -13,7 +13,8 @@ namespace {
 
 using file::Type;
 
-constexpr const char* kNames[] = {"float", "int8", "uint8", "weights", "int32", "int64"};
+constexpr const char* kNames[] = {"float", "int8",  "uint8",      "weights",
+                                  "int32", "int64", "plain_int8", "plain_uint8"};
 
 template <typename Number>
 std::vector<uint8_t> bytesOf(const std::vector<double>& numbers) {
@@ -55,6 +56,7 @@ std::vector<double> numbersOf(TfLiteType type, const void* data, size_t count) {
   if (type == kTfLiteFloat32) return numbersOf<float>(data, count);
   if (type == kTfLiteInt32) return numbersOf<int32_t>(data, count);
   if (type == kTfLiteUInt8) return numbersOf<uint8_t>(data, count);
+  if (type == kTfLiteInt8) return numbersOf<int8_t>(data, count);
   throw std::logic_error("no type for the border of a network");
 }
 
@@ -80,7 +82,8 @@ bool isBorderType(Type type) { return type == Type::Float32 || type == Type::Int
 }  // namespace
 
 Type OneNode::type() const {
-  constexpr Type kTypes[] = {Type::Float32, Type::Int8, Type::UInt8, Type::Float32, Type::Int32, Type::Int64};
+  constexpr Type kTypes[] = {Type::Float32, Type::Int8,  Type::UInt8, Type::Float32,
+                             Type::Int32,   Type::Int64, Type::Int8,  Type::UInt8};
   return kTypes[static_cast<int>(numbers_)];
 }
 
@@ -111,8 +114,12 @@ OneNode::Scale OneNode::scaleOf(Range range) const {
   return {scale, lowest + static_cast<int>(std::lround(-range.low / scale))};
 }
 
+Range OneNode::plain(Range range) const {
+  return numbers_ == Numbers::PlainUInt8 ? Range{0, range.high - range.low} : range;
+}
+
 int OneNode::input(const Shape& shape, Range range) {
-  if (!isQuantized()) return input(type(), shape, range);
+  if (!isQuantized()) return input(type(), shape, plain(range));
   const int border = input(Type::Float32, shape, range);
   const Scale scale = scaleOf(range);
   const int quantized = writer_.addTensor("quantized", shape, type());
@@ -124,7 +131,7 @@ int OneNode::input(const Shape& shape, Range range) {
 }
 
 int OneNode::constant(const Shape& shape, Range range) {
-  if (!isQuantized()) return constant(type(), shape, range);
+  if (!isQuantized()) return constant(type(), shape, plain(range));
   const Scale scale = scaleOf(range);
   const int lowest = numbers_ == Numbers::Int8 ? -128 : 0;
   std::vector<double> content = numbers(elementCount(shape), range);
@@ -286,7 +293,7 @@ std::vector<int> OneNode::outputs(const std::vector<Type>& types) {
 void OneNode::finish() {
   for (size_t i = 0; i < results_.size(); ++i) {
     const auto [tensor, type] = results_[i];
-    const bool isQuantized = type == Type::Int8 || (type == Type::UInt8 && model_.steps[i] > 0);
+    const bool isQuantized = (type == Type::Int8 || type == Type::UInt8) && model_.steps[i] > 0;
     if (!isQuantized && isBorderType(type) && !copiesResults_) {
       borderOutputs_.push_back(tensor);
     } else {
@@ -357,10 +364,10 @@ int OneNode::layerWeights(const Shape& shape, int channels, bool halves) {
   return tensor;
 }
 
-int OneNode::rescale(int tensor, int like) {
+int OneNode::rescale(int tensor, const Shape& shape, int like) {
   if (numbers_ != Numbers::Int8 || tensor == like) return tensor;
   const Scale scale = scaleOfTensor_[like];
-  const int result = writer_.addTensor("rescaled", {}, type());
+  const int result = writer_.addTensor("rescaled", shape, type());
   writer_.quantize(result, {scale.scale}, {scale.zero});
   writer_.addNode(file::Operator::QUANTIZE, {tensor}, result);
   return result;
@@ -368,24 +375,7 @@ int OneNode::rescale(int tensor, int like) {
 
 void OneNode::finishNetwork(const std::vector<int>& outputs) {
   // The first run, in floats, tells what all layers compute.
-  if (expected_.empty()) {
-    borderOutputs_ = hidden_;
-    model_.steps.resize(hidden_.size());
-    return;
-  }
-  for (const int output : outputs) {
-    const auto layer = std::find(hidden_.begin(), hidden_.end(), output) - hidden_.begin();
-    const Result& floats = expected_.at(layer);
-    const double size = std::max(largest(floats.numbers), 1e-3);
-    // What the first of many layers round differently grows on the way.
-    model_.steps.push_back((numbers_ == Numbers::Floats ? 1e-3 : 0.1) * size);
-    borderOutputs_.push_back(output);
-    if (isQuantized()) {
-      borderOutputs_.back() =
-          writer_.addTensor("output_" + std::to_string(borderOutputs_.size()), floats.shape);
-      writer_.addNode(file::Operator::DEQUANTIZE, {output}, borderOutputs_.back());
-    }
-  }
+  borderOutputs_ = expected_.empty() ? hidden_ : outputs;
 }
 
 Model OneNode::write() {

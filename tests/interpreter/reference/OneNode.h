@@ -13,9 +13,9 @@
 /// Random models of one node, and networks, to be computed by us and by the reference.
 namespace tflite::reference {
 
-/// How a model holds its numbers: real ones in the first four. The last of these has 8-bit weights, all else
-/// in floats.
-enum class Numbers { Floats, Int8, UInt8, Int8Weights, Int32, Int64 };
+/// How a model holds its numbers: real ones in the first four, of which the last has 8-bit weights and all
+/// else in floats. Plain integers stand for nothing else.
+enum class Numbers { Floats, Int8, UInt8, Int8Weights, Int32, Int64, PlainInt8, PlainUInt8 };
 
 /// What came out of a run.
 struct Result {
@@ -132,7 +132,7 @@ class OneNode {
   /// Weights that keep the size of the numbers from layer to layer. In floats, the file may store `halves`.
   int layerWeights(const Shape& shape, int channels, bool halves);
   /// The same numbers with the scale of another tensor, where the operators for int8 want one scale.
-  int rescale(int tensor, int like);
+  int rescale(int tensor, const Shape& shape, int like);
   void finishNetwork(const std::vector<int>& outputs);
   Numbers numbers() const { return numbers_; }
 
@@ -153,6 +153,8 @@ class OneNode {
   bool isQuantized() const { return numbers_ == Numbers::Int8 || numbers_ == Numbers::UInt8; }
   file::Type type() const;
   Scale scaleOf(Range range) const;
+  /// Integers without a sign are not negative.
+  Range plain(Range range) const;
 
   std::mt19937 random_;
   std::mt19937 scales_;  // apart, so that all else is the same in floats
