@@ -180,10 +180,12 @@ int OneNode::weights(const Shape& shape, int channels) {
   if (numbers_ == Numbers::Floats)
     return writer_.addConstant(shape, Type::Float32, bytesOf(Type::Float32, content));
   weightScales_ = {1.0f / 127};
+  // Converters write 0 for a channel whose weights all are. The reference takes that in 8-bit convolutions.
+  const unsigned least = numbers_ == Numbers::Int8 ? 0 : 1;
   if (channels >= 0 &&
       (numbers_ == Numbers::Int8Weights || (numbers_ == Numbers::Int8 && scales_() % 2 == 0)))
     for (int i = 1; i < shape[channels]; ++i)
-      weightScales_.push_back(static_cast<float>(scales_() % 4) / 254);  // 0 for weights that all are
+      weightScales_.push_back(static_cast<float>(least + scales_() % 3) / 254);
   const Type type = numbers_ == Numbers::UInt8 ? Type::UInt8 : Type::Int8;
   const int zero = numbers_ == Numbers::UInt8 ? 128 : 0;
   for (double& number : content) number = std::round(number * 127) + zero;
