@@ -58,7 +58,7 @@ std::optional<TrackingLoop::End> TrackingLoop::turn() {
   messages_.applyAll();
   if (state_.stop.given()) return End::Wanted;
   if (!state_.tracking) {
-    if (!state_.currentStatus().can_track) state_.setCanTrack(models_.hasCandidates());
+    if (!state_.currentStatus().can_track) state_.setCanTrack(models_.canSelect());
     state_.messages.wait(std::chrono::seconds(1));
     return {};
   }

@@ -134,8 +134,8 @@ void fakeQuant(Node& node) {
   const float step = (options.max - options.min) / (highest - lowest);
   const float zero = std::round(std::clamp(lowest - options.min / step, lowest, highest));
   const float low = (lowest - zero) * step, high = (highest - zero) * step;
-  computeEach<float>(node, [=](float x) {
-    return std::round((std::min(std::max(low, x), high) - low) / step) * step + low;
+  computeEach<float>(node, [=, steps = 1 / step](float x) {
+    return std::round((std::min(std::max(low, x), high) - low) * steps) * step + low;
   });
 }
 

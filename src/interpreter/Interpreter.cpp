@@ -136,8 +136,11 @@ std::shared_ptr<const Quantization> quantizationOf(const file::Tensor& tensor) {
       quantization.zeroPoints[i] = static_cast<int>(zero);
     }
   }
-  for (const float scale : quantization.scales)
+  for (float& scale : quantization.scales) {
+    // Converters write 0 for channels whose weights all are. The least scale makes them nothing as well.
+    if (scale == 0) scale = std::numeric_limits<float>::min();
     if (!std::isnormal(scale) || scale < 0) throw std::runtime_error("A tensor has an impossible scale");
+  }
   return std::make_shared<const Quantization>(std::move(quantization));
 }
 

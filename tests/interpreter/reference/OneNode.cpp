@@ -36,6 +36,8 @@ std::vector<uint8_t> bytesOf(Type type, const std::vector<double>& numbers) {
       return bytesOf<int64_t>(numbers);
     case Type::Int8:
       return bytesOf<int8_t>(numbers);
+    case Type::Int16:
+      return bytesOf<int16_t>(numbers);
     case Type::UInt8:
     case Type::Bool:
       return bytesOf<uint8_t>(numbers);
@@ -178,10 +180,12 @@ int OneNode::weights(const Shape& shape, int channels) {
   if (numbers_ == Numbers::Floats)
     return writer_.addConstant(shape, Type::Float32, bytesOf(Type::Float32, content));
   weightScales_ = {1.0f / 127};
+  // Converters write 0 for a channel whose weights all are. The reference takes that in 8-bit convolutions.
+  const unsigned least = numbers_ == Numbers::Int8 ? 0 : 1;
   if (channels >= 0 &&
       (numbers_ == Numbers::Int8Weights || (numbers_ == Numbers::Int8 && scales_() % 2 == 0)))
     for (int i = 1; i < shape[channels]; ++i)
-      weightScales_.push_back(static_cast<float>(5 + scales_() % 15) / 1270);
+      weightScales_.push_back(static_cast<float>(least + scales_() % 3) / 254);
   const Type type = numbers_ == Numbers::UInt8 ? Type::UInt8 : Type::Int8;
   const int zero = numbers_ == Numbers::UInt8 ? 128 : 0;
   for (double& number : content) number = std::round(number * 127) + zero;
@@ -196,9 +200,44 @@ int OneNode::bias(int count) {
   if (!isQuantized()) return writer_.addConstant({count}, Type::Float32, bytesOf(Type::Float32, content));
   std::vector<float> scales;
   for (const float weights : weightScales_) scales.push_back(weights * operandScales_.at(0).scale);
-  for (int i = 0; i < count; ++i) content[i] = std::round(content[i] / scales[scales.size() == 1 ? 0 : i]);
+  for (int i = 0; i < count; ++i) {
+    const float scale = scales[scales.size() == 1 ? 0 : i];
+    content[i] = scale == 0 ? 0 : std::round(content[i] / scale);
+  }
   const int tensor = writer_.addConstant({count}, Type::Int32, bytesOf(Type::Int32, content));
   writer_.quantize(tensor, scales, std::vector<int64_t>(scales.size()));
+  return tensor;
+}
+
+int OneNode::bias(int count, float scale) {
+  weightScales_ = {scale / (isQuantized() ? operandScales_.at(0).scale : 1)};
+  return bias(count);
+}
+
+void OneNode::quantize(int tensor, Range range, bool fine) {
+  const Scale scale = fine ? Scale{static_cast<float>(range.high) / 32768, 0} : scaleOf(range);
+  writer_.quantize(tensor, {scale.scale}, {scale.zero});
+}
+
+int OneNode::memory(const Shape& shape, Range range, bool fine) {
+  if (!isQuantized()) return writer_.addMemory(shape);
+  const int tensor = writer_.addMemory(shape, fine ? Type::Int16 : type());
+  quantize(tensor, range, fine);
+  return tensor;
+}
+
+void OneNode::intermediate(Range range, bool fine) {
+  if (!isQuantized()) return;
+  intermediates_.push_back(writer_.addTensor("intermediate", {}, fine ? Type::Int16 : type()));
+  quantize(intermediates_.back(), range, fine);
+}
+
+int OneNode::fineWeights(const Shape& shape) {
+  if (!isQuantized()) return weights(shape, -1);
+  std::vector<double> content = numbers(elementCount(shape), {-1, 1});
+  for (double& number : content) number = std::min(std::round(number * 32768), 32767.0);
+  const int tensor = writer_.addConstant(shape, Type::Int16, bytesOf(Type::Int16, content));
+  quantize(tensor, {-1, 1}, true);
   return tensor;
 }
 
