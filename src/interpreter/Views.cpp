@@ -19,10 +19,15 @@ void copyRow(const Loop<2>& loop, Element* to, const Element* from) {
 template <typename Element, typename Moved>
 Bind bindCopy(const View& view, const Moved& moved) {
   Loops<2> loops = joined(view.loops);
-  std::stable_sort(loops.begin(), loops.end(), [](const Loop<2>& a, const Loop<2>& b) {
-    return a.count < b.count;  // the longest inside
-  });
   if (loops.empty()) loops.push_back({1, {1, 1}});
+  // Inside runs what can be copied as a whole, unless another loop is much longer.
+  const auto worth = [](const Loop<2>& loop) {
+    const bool isWhole = loop.steps[0] == 1 && loop.steps[1] == 1;
+    return int64_t{loop.count} * (isWhole ? 16 : 1);
+  };
+  const auto inner = std::max_element(
+      loops.begin(), loops.end(), [&](const Loop<2>& a, const Loop<2>& b) { return worth(a) < worth(b); });
+  std::rotate(inner, inner + 1, loops.end());
   return [offset = view.offset, loops, moved](const Operands& at) -> Task {
     return [=, from = at.input<Element>(0) + offset, to = at.result<Element>()] {
       forEachRow(loops.data(), &loops.back(), copyRow<Element>, to, from + moved(at));
