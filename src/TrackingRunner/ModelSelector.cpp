@@ -88,9 +88,11 @@ std::vector<ModelInfo> ModelSelector::findCandidates(TrackingMode mode,
   return manager->getPlatformModels(queryFor(*state_.device, mode));
 }
 
-bool ModelSelector::hasCandidates() const {
+bool ModelSelector::canSelect() {
+  finishSwitch();  // which also chooses one
   try {
-    return !findCandidates(state_.currentStatus().tracking_mode).empty();
+    const std::vector<ModelInfo> candidates = findCandidates(state_.currentStatus().tracking_mode);
+    return !candidates.empty() && choose(candidates);
   } catch (const std::exception& error) {
     VESK_LOG_ERROR(console, "Looking for models failed: {}", error.what());
     return false;

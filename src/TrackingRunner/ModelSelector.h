@@ -27,8 +27,8 @@ class ModelSelector {
   /// runs already is loaded again only to `renew` it. Throws what the catalogue and the device throw.
   bool select(TrackingMode mode, bool renew = false);
 
-  /// Whether there is a model that could be selected for the present mode.
-  bool hasCandidates() const;
+  /// Whether there is a model that fits the device in the present mode. Waits for the end of a switch.
+  bool canSelect();
 
   void startSwitch(TrackingMode mode, bool renew);
   /// Its end wakes the tracking thread.

@@ -108,8 +108,8 @@ class DiaryCamera : public PlainCamera {
 
   std::shared_ptr<Calibration> get_calibration() const override { return std::atomic_load(&calibration); }
   bool is_device_transform_configurable() const override { return true; }
-  bool set_device_transform(const Eigen::Matrix4f& transform) override {
-    return note("transform", transform(0, 3));
+  bool set_device_transform(const Eigen::Matrix4f&, const std::optional<Eigen::Matrix4f>&) override {
+    return true;
   }
 
   bool supports_temperature() const override { return true; }
