@@ -681,8 +681,8 @@ VESK_EXPORT eVeskRS VeskSetClassifierThresholds(VESK_CONNECTION connection, floa
                                                 float kill_threshold);
 VESK_EXPORT eVeskRS VeskSetClassifierThresholdsEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                                   float init_threshold, float kill_threshold);
-/* What the application is doing, so that the service can choose a fitting model. A null pointer ends the
- * list. To be told again when the service comes back. */
+/* What the application is doing, so that the service can choose a fitting model: up to 1000 texts, of a
+ * megabyte together. A null pointer ends the list. To be told again when the service comes back. */
 VESK_EXPORT eVeskRS VeskSetDeviceHints(VESK_CONNECTION connection, VESK_DEVICE device,
                                        const char* const* hints);
 /* Answered by events that carry the request's id, but not by the service of this version. `request_id` may be

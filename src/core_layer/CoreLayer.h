@@ -151,6 +151,9 @@ class CoreLayer final : public ICoreLayer,
   /// Throws for a camera that runs several models.
   void requireSingleModel(uint32_t device_id) const;
   std::shared_ptr<CaptureDevice> findDevice(uint32_t device_id) const;
+  /// Sends the runner a message, in its turn. False for an unknown device.
+  template <typename Message, typename Value>
+  bool forward(uint32_t device_id, const Value& value);
 
   // Reports, on the runners' threads.
   void onStatusChanged(uint32_t device_id, TrackingRunner::StatusReason reason,

@@ -1,6 +1,9 @@
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <cmath>
 #include <functional>
+#include <limits>
 #include <stdexcept>
 #include <utility>
 
@@ -12,6 +15,7 @@
 namespace vesk {
 namespace {
 
+using namespace tracking_runner;
 using Runner = std::shared_ptr<TrackingRunner>;
 
 /// The runner's answer; false or nothing when there is no runner.
@@ -29,6 +33,18 @@ Runner found(Runner runner, uint32_t device_id) {
   if (!runner) throw std::runtime_error(fmt::format("Could not find tracking runner with id: {}", device_id));
   return runner;
 }
+
+/// A message that must not overtake what the client layer has asked for before.
+class Forwarded final : public CoreEventIn {
+ public:
+  Forwarded(uint32_t device_id, Runner runner, std::shared_ptr<const tracking_runner::Message> message)
+      : CoreEventIn(device_id), runner_(std::move(runner)), message_(std::move(message)) {}
+  void accept(ICoreEventInHandler&) const override { runner_->pushMessage(message_); }
+
+ private:
+  const Runner runner_;
+  const std::shared_ptr<const tracking_runner::Message> message_;
+};
 
 [[noreturn]] void throwNoSuchDevice(uint32_t device_id) {
   throw std::invalid_argument(fmt::format("No such device: {}", device_id));
@@ -120,12 +136,20 @@ void CoreLayer::SetClassifierThresholds(uint32_t device_id, double init, double 
 
 // ---- Camera settings ----
 
+template <typename Message, typename Value>
+bool CoreLayer::forward(uint32_t device_id, const Value& value) {
+  Runner runner = findRunner(device_id);
+  if (!runner) return false;
+  core_in_.push(std::make_shared<Forwarded>(device_id, std::move(runner), std::make_shared<Message>(value)));
+  return true;
+}
+
 std::optional<uint64_t> CoreLayer::GetExposure(uint32_t device_id) const {
   return ask<std::optional<uint64_t>>(findRunner(device_id), &TrackingRunner::getExposure);
 }
 
 bool CoreLayer::SetExposure(uint32_t device_id, uint64_t exposure, bool force) {
-  return ask<bool>(findRunner(device_id), &TrackingRunner::setExposure, exposure, force);
+  return forward<ExposureMessage>(device_id, Exposure{exposure, force});
 }
 
 std::optional<double> CoreLayer::GetGain(uint32_t device_id) const {
@@ -133,7 +157,10 @@ std::optional<double> CoreLayer::GetGain(uint32_t device_id) const {
 }
 
 bool CoreLayer::SetGain(uint32_t device_id, double gain) {
-  return ask<bool>(findRunner(device_id), &TrackingRunner::setGain, gain);
+  using Gain = std::numeric_limits<int32_t>;
+  if (std::isnan(gain)) return false;
+  return forward<GainMessage>(device_id,
+                              static_cast<int32_t>(std::clamp<double>(gain, Gain::min(), Gain::max())));
 }
 
 std::optional<uint64_t> CoreLayer::GetLedPulseWidth(uint32_t device_id) const {
@@ -141,7 +168,7 @@ std::optional<uint64_t> CoreLayer::GetLedPulseWidth(uint32_t device_id) const {
 }
 
 bool CoreLayer::SetLedPulseWidth(uint32_t device_id, uint64_t width) {
-  return ask<bool>(findRunner(device_id), &TrackingRunner::setLedPulseWidth, width);
+  return forward<LedPulseWidthMessage>(device_id, width);
 }
 
 std::optional<double> CoreLayer::GetFramerate(uint32_t device_id) const {
@@ -149,7 +176,9 @@ std::optional<double> CoreLayer::GetFramerate(uint32_t device_id) const {
 }
 
 bool CoreLayer::SetFramerate(uint32_t device_id, double fps) {
-  if (!ask<bool>(findRunner(device_id), &TrackingRunner::setFramerate, fps)) return false;
+  const Runner runner = findRunner(device_id);
+  if (!runner || !runner->captureDevice()->is_valid_fps(fps)) return false;
+  forward<FramerateMessage>(device_id, fps);
   core_out_.push(std::make_shared<FramerateUpdate>(device_id, fps));
   return true;
 }

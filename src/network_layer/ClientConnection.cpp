@@ -33,9 +33,6 @@ constexpr std::size_t kMostBeforeImages = 2 << 20;
 /// A longer request counts as several, so that what waits takes little memory.
 constexpr std::size_t kRequestSize = 10 << 10;
 
-/// Of devices and hints in one request. Each takes more memory than the few bytes that it may come in.
-constexpr int kMostNames = 1000;
-
 using ProtocolVersion = std::array<int, 3>;
 constexpr int kCompatibleMajorVersion = 3;
 constexpr ProtocolVersion kFirstWithCalibrationMessage{3, 1, 0};

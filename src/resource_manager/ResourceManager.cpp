@@ -177,7 +177,8 @@ bool ResourceManager::IsServiceFile(const std::filesystem::path& path) {
                                             "install_info.json",         "override_config.json",
                                             "simulated_cameras.json",    "user_bone_lengths.json"};
   const std::string name = path.filename();
-  if (HasExtension(name, "qdat") || HasExtension(name, "unfinished")) return true;
+  if (HasExtension(name, "qdat") || HasExtension(name, "unfinished") || name.rfind(".tmp-", 0) == 0)
+    return true;
   if (kNames.count(name) == 0 && name.rfind("dravik-fdg-cal-", 0) != 0) return false;
   const std::string folders[] = {UserAccessibleDirectory(), ExecutableDirectory(), MakerDataDirectory()};
   return std::any_of(std::begin(folders), std::end(folders), [&](const std::string& folder) {

@@ -18,11 +18,11 @@ constexpr std::size_t kMostUnsent = 8 << 20;
 
 template <class Stream>
 AsioConnection<Stream>::AsioConnection(std::shared_ptr<AsioContext> context)
-    : context_(std::move(context)), stream_(std::make_shared<Stream>(makeStream())) {}
+    : context_(std::move(context)), accepted_(false), stream_(std::make_shared<Stream>(makeStream())) {}
 
 template <class Stream>
 AsioConnection<Stream>::AsioConnection(std::shared_ptr<AsioContext> context, Stream stream)
-    : context_(std::move(context)), stream_(std::make_shared<Stream>(std::move(stream))) {
+    : context_(std::move(context)), accepted_(true), stream_(std::make_shared<Stream>(std::move(stream))) {
   asio::error_code error;
   vesk::platform::CloseOnExec closeOnExec;
   stream_->io_control(closeOnExec, error);
@@ -134,7 +134,7 @@ Backlog AsioConnection<Stream>::backlog() const {
 template <class Stream>
 void AsioConnection<Stream>::startRead(Read read) {
   if (state_ != State::Connected) return;
-  if (work_ >= kMostWork) {
+  if (!mayRead()) {
     pausedRead_ = std::move(read);
     return;
   }
@@ -155,10 +155,21 @@ void AsioConnection<Stream>::startRead(Read read) {
 }
 
 template <class Stream>
+bool AsioConnection<Stream>::mayRead() const {
+  if (work_ >= kMostWork) return false;
+  std::lock_guard lock(writeMutex_);
+  return !accepted_ || unsent_.memory() <= kMostUnsent / 2;
+}
+
+template <class Stream>
+void AsioConnection<Stream>::resumePausedRead() {
+  if (pausedRead_) startRead(*std::exchange(pausedRead_, std::nullopt));
+}
+
+template <class Stream>
 void AsioConnection<Stream>::resumeReading() {
   post([connection = weak_from_this()] {
-    const auto self = std::static_pointer_cast<AsioConnection>(connection.lock());
-    if (self && self->pausedRead_) self->startRead(*std::exchange(self->pausedRead_, std::nullopt));
+    if (const auto self = connection.lock()) static_cast<AsioConnection&>(*self).resumePausedRead();
   });
 }
 
@@ -280,6 +291,7 @@ void AsioConnection<Stream>::writeUnsent() {
       if (!self->unsent_.empty()) self->writeUnsent();
     }
     for (const Completion& completed : written) completed(true);
+    self->resumePausedRead();
   });
 }
 

@@ -20,7 +20,8 @@ namespace ykt::net {
 ///
 /// A frame leaves on the sender's own thread when the socket takes it at once. Whatever it doesn't take goes
 /// through one queue, which the io thread writes without ever blocking. A peer that lets more than 8 MiB pile
-/// up is disconnected with the next message.
+/// up is disconnected with the next message. When half of that waits for a client, its server reads no more
+/// requests, whose answers would only add to it.
 template <class Stream>
 class AsioConnection : public Connection {
  public:
@@ -96,11 +97,14 @@ class AsioConnection : public Connection {
   // Io thread.
   void writeUnsent();
   void startRead(Read read);
+  void resumePausedRead();
+  bool mayRead() const;
   void adoptStream(asio::error_code& error);
   void closeStream();
   void drop(std::uint64_t session);
 
   const std::shared_ptr<AsioContext> context_;
+  const bool accepted_;                      // by a server
   std::atomic<State> state_{State::Closed};  // written on the io thread
 
   /// Held while a frame is written or queued, so that all leave whole and in order, and while the stream
@@ -113,7 +117,7 @@ class AsioConnection : public Connection {
   // Touched on the io thread only, but for writing. Each time the connection comes up, it has a new stream,
   // and operations hold the one they began with: what is left of them can't reach its successor.
   std::shared_ptr<Stream> stream_;
-  std::optional<Read> pausedRead_;  // until there is less work
+  std::optional<Read> pausedRead_;  // until less waits for the peer
 
   mutable std::mutex peerMutex_;  // guards `peer_`
   std::optional<typename Protocol::endpoint> peer_;

@@ -15,6 +15,10 @@ enum class TransportMessageType : std::uint16_t {
   LastPart = 4,
 };
 
+/// The most devices or hints that the service takes in one request. Each needs more memory there than the few
+/// bytes that it may come in.
+constexpr int kMostNames = 1000;
+
 /// Sends a wire message whole, as the payload of one transport message. Otherwise as `Connection::send`.
 bool SendEnvelope(ykt::net::Connection& connection, const google::protobuf::MessageLite& envelope);
 

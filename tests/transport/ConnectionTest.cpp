@@ -266,6 +266,21 @@ TEST(Connection, ReadsNoMoreWhileThereIsMuchWork) {
   }
 }
 
+TEST(Connection, KeepsAClientThatAsksFasterThanItReads) {
+  Service service;
+  RawClient client(service);
+  service.diary.first(1);
+  const std::string answer(10000, 'x');
+  service.diary.react = [&](const auto& connection) { connection->send(1, answer); };
+
+  constexpr int kRequests = 2000;
+  std::string requests;
+  for (int i = 0; i < kRequests; ++i) requests += frame(1, "?");
+  client.write(requests);
+  std::this_thread::sleep_for(100ms);
+  for (int i = 0; i < kRequests; ++i) ASSERT_TRUE(client.read(8 + answer.size()) == frame(1, answer)) << i;
+}
+
 TEST(Connection, TellsWhatItsPeerHasNotRead) {
   Service service;
   RawClient client(service);

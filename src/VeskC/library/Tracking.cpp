@@ -76,8 +76,13 @@ eVeskRS VeskSetDeviceHints(VESK_CONNECTION handle, VESK_DEVICE device, const cha
   return Traced(__func__, [&]() -> Result {
     if (!handle || !hints) return eVeskRS_InvalidArgument;
     const auto connection = handle->connection;
-    connection->SetDeviceHints(VeskDevice::From(device), hints);
-    return eVeskRS_Success;
+    try {
+      connection->SetDeviceHints(VeskDevice::From(device), hints);
+      return eVeskRS_Success;
+    } catch (const api_exception& failure) {
+      if (failure.code != eVeskRS_InvalidArgument) throw;
+      return failure.code;
+    }
   });
 }
 

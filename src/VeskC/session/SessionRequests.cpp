@@ -9,6 +9,7 @@
 #include "VeskC/shared/api_exception.h"
 #include "platform/Module.h"
 #include "transport/Connection.h"
+#include "transport/Envelope.h"
 
 namespace vesk {
 
@@ -121,7 +122,10 @@ void SessionRequests::SetClassifierThresholds(const VeskDevice* device, float in
 
 void SessionRequests::SetDeviceHints(const VeskDevice* device, const char* const* hints) {
   Message::Message message = NewRequest(Message::Request::DeviceHints, device);
-  for (; *hints; ++hints) message.mutable_request()->add_device_hints(*hints);
+  for (; *hints; ++hints) {
+    if (message.request().device_hints_size() == kMostNames) throw api_exception(eVeskRS_InvalidArgument);
+    message.mutable_request()->add_device_hints(*hints);
+  }
   Send(message);
 }
 

@@ -20,7 +20,7 @@ namespace vesk {
 /// Lives in a session; any thread may ask. No request waits for its answer, which comes as an event; where a
 /// request's id is returned, the event carries it. Until the service has answered the login, requests throw
 /// `eVeskRS_HandshakeIncomplete`; when one can't be sent, it throws `eVeskRS_UnexpectedClosed`, and when it
-/// is longer than the service allows, `eVeskRS_InvalidArgument`. A null device is none in particular.
+/// is more than the service takes, `eVeskRS_InvalidArgument`. A null device is none in particular.
 class SessionRequests {
  public:
   /// Calls `on_failure` when a request couldn't be sent, on the thread that tried.

@@ -69,6 +69,10 @@ TEST_F(Library, RefusesWhatItCannotUse) {
   VESK_TELEMETRY_DATA telemetry{};
   VESK_VARIANT text{};
   text.type = eVeskValueType_String;
+  const std::string endless(1 << 20, 'x');
+  const char* const long_hint[] = {endless.c_str(), nullptr};
+  std::vector<const char*> hints(1001, "hint");
+  hints.push_back(nullptr);
   VESK_TRACKING_EVENT event;
   uint32_t count = 1;
   uint64_t size = 0;
@@ -100,6 +104,9 @@ TEST_F(Library, RefusesWhatItCannotUse) {
       {[&] { return VeskSetPause(connection, true); }, eVeskRS_InvalidArgument},
       {[&] { return VeskSetClassifierThresholds(connection, 0.5f, NAN); }, eVeskRS_InvalidArgument},
       {[&] { return VeskSaveConfigValue(connection, "key", &text, nullptr); }, eVeskRS_InvalidArgument},
+      {[&] { return VeskSetDeviceHints(connection, nullptr, long_hint); }, eVeskRS_InvalidArgument},
+      {[&] { return VeskSetDeviceHints(connection, nullptr, hints.data()); }, eVeskRS_InvalidArgument},
+      {[&] { return VeskSetDeviceHints(connection, nullptr, hints.data() + 1); }, eVeskRS_Success},
       {[&] { return VeskGetFrameSize(connection, 0, &size); }, eVeskRS_RoutineIsNotSeer},
       {[&] { return VeskInterpolateFrame(connection, 0, &event, 0); }, eVeskRS_RoutineIsNotSeer},
       {[&] { return VeskInterpolateHeadPose(nullptr, 0, nullptr); }, eVeskRS_Unsupported},
