@@ -205,6 +205,8 @@ class CoreLayer final : public ICoreLayer,
   // Guarded by mutex_:
   Runners runners_;
   std::vector<MultiModelEntry> multi_model_entries_;  // all of one device, and gone with its runner
+  /// The cameras of models by which somebody has started a recording, who may stop it after the mode.
+  std::map<uint32_t, uint32_t> recorded_models_;
   MountCorrection mount_correction_;
   /// What clients have set for finding and for keeping hands, by camera. A camera that comes back gets it
   /// again.

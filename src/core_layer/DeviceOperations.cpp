@@ -229,11 +229,19 @@ bool CoreLayer::IsRecording(uint32_t device_id) const {
 }
 
 void CoreLayer::StartRecording(uint32_t device_id, const RecordingSettings& settings, bool pause_tracking) {
-  found(findRunner(device_id), device_id)->startRecording(settings, pause_tracking);
+  const uint32_t camera = ResolveDeviceId(device_id);
+  found(findRunner(camera), device_id)->startRecording(settings, pause_tracking);
+  const std::lock_guard lock(mutex_);
+  if (camera != device_id) recorded_models_[device_id] = camera;
 }
 
 RecordingOutcome CoreLayer::StopRecording(uint32_t device_id, const std::optional<std::string>& file_name) {
-  const uint32_t camera = ResolveDeviceId(device_id);
+  uint32_t camera = ResolveDeviceId(device_id);
+  {
+    const std::lock_guard lock(mutex_);
+    if (const auto model = recorded_models_.find(device_id); model != recorded_models_.end())
+      camera = model->second;
+  }
   if (!Recordings::Get().contains(camera)) found(findRunner(camera), device_id);
   return Recordings::Get().stop(camera, file_name);
 }

@@ -171,8 +171,12 @@ TEST_F(CoreLayerTest, ShowsEachModelOfADeviceAsADevice) {
     EXPECT_EQ(errorOf([&] { core->SetClassifierThresholds(refusing, 0.5, 0.5); }), kRefusal);
   }
 
+  RecordingSettings settings;
+  settings.format = "bin";
+  core->StartRecording(id, settings, false);
   core->DisableMultiModel();
   EXPECT_TRUE(sendsHands(1));
+  EXPECT_FALSE(core->StopRecording(id, {}).files.empty());
 }
 
 TEST_F(CoreLayerTest, EndsMultiModelModeWithTheCamera) {
