@@ -2,6 +2,7 @@
 
 #include <cxxabi.h>
 
+#include <Eigen/LU>
 #include <algorithm>
 #include <cstdlib>
 #include <utility>
@@ -170,6 +171,9 @@ std::optional<DeviceDetails> ClientLayer::get_device_info(uint32_t device_id) co
   const DeviceRecord* device = find_device(device_id);
   if (!device) return std::nullopt;
   const DeviceInfo& info = device->info;
+  Matrix4 transform = info.transforms.deviceTransform;
+  // From where it's set unless somebody names another origin
+  if (info.device_transform_is_set) transform = transform * info.transforms.toLegacyFrame.inverse();
   return DeviceDetails{info.device_hardware,
                        info.serial_number,
                        info.device_firmware,
@@ -177,7 +181,7 @@ std::optional<DeviceDetails> ClientLayer::get_device_info(uint32_t device_id) co
                        info.device_transform_is_available,
                        info.device_transform_is_set,
                        info.device_transform_configurable,
-                       info.device_transform,
+                       transform,
                        info.device_usb_speed};
 }
 

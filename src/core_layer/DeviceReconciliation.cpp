@@ -168,7 +168,7 @@ DeviceInfo CoreLayer::describe(uint32_t device_id, const TrackingRunner& runner)
   const TrackingRunner::Device& device = runner.device();
   const TrackingRunner::Status status = runner.status();
   const TrackingRunner::Source source = runner.source();  // before the flags: it looks for the transform
-  CaptureDevice& camera = *runner.captureDevice();
+  const CaptureDevice& camera = *runner.captureDevice();
 
   DeviceInfo info;
   info.serial_number = device.serial_number;
@@ -184,7 +184,6 @@ DeviceInfo CoreLayer::describe(uint32_t device_id, const TrackingRunner& runner)
   info.device_transform_is_available = camera.has_device_transform();
   info.device_transform_is_set = camera.has_custom_device_transform();
   info.device_transform_configurable = camera.is_device_transform_configurable();
-  info.device_transform = camera.get_device_transform(Matrix4::Identity());
   info.transforms = withMountCorrection(source);
   info.camera_count = device.camera_count;
   info.calibration = source.calibration;

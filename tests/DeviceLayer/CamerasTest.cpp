@@ -333,7 +333,7 @@ TEST_F(CamerasTest, CanBeUnpluggedWhileEverybodyUsesThem) {
     users.emplace_back([device = device] {
       while (device->is_open()) {
         if (device->read()) device->get_calibration()->get_baseline();
-        device->get_device_transform(Eigen::Matrix4f::Identity());
+        device->get_device_transform();
       }
     });
     users.emplace_back([device = device] {
@@ -344,7 +344,7 @@ TEST_F(CamerasTest, CanBeUnpluggedWhileEverybodyUsesThem) {
         device->set_camera_orientation(turn % 2 ? CameraOrientation::FixedInverted
                                                 : CameraOrientation::FixedNormal);
         device->get_imu_sample();
-        if (turn % 16 == 0) device->set_device_transform(Eigen::Matrix4f::Identity(), {});
+        if (turn % 16 == 0) device->set_device_transform(Eigen::Matrix4f::Identity());
       }
     });
   }

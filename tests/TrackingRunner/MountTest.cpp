@@ -8,11 +8,14 @@ namespace {
 
 using MountTest = uvc::WithCameras;
 
-TEST_F(MountTest, IsWhatWasSetHoweverTheCameraIsTurned) {
+/// A device transform reads back from the origin that it was set from, and the centre of the camera stays
+/// where that puts it, however the camera is turned later.
+TEST_F(MountTest, StaysWhileTheCameraIsTurned) {
   Diary diary;
   DiaryListener listener(diary);
+  const Config config("");
   const auto track = [&](const std::shared_ptr<CaptureDevice>& camera, CameraOrientation orientation) {
-    return std::make_unique<TrackingRunner>(Config(""), listener, 7, camera, orientation, MaskConfig(),
+    return std::make_unique<TrackingRunner>(config, listener, 7, camera, orientation, MaskConfig(),
                                             std::make_shared<DiaryResources>(diary));
   };
   Eigen::Matrix4f mount = Eigen::Matrix4f::Identity() / 1000;  // from millimetres to metres
@@ -31,16 +34,22 @@ TEST_F(MountTest, IsWhatWasSetHoweverTheCameraIsTurned) {
     for (const CoordinateFrame origin : {CoordinateFrame::VeskLegacy, CoordinateFrame::CamZero}) {
       for (const CameraOrientation before : kBoth) {
         const auto camera = plugAgain();
-        EXPECT_TRUE(track(camera, before)->setDeviceTransform(mount, origin));
+        const auto runner = track(camera, before);
+        EXPECT_TRUE(runner->setDeviceTransform(mount, origin));
+        const TransformSet set = runner->source().transforms;
+        const Matrix4& to_origin =
+            origin == CoordinateFrame::CamZero ? set.toCameraZeroFrame : set.toLegacyFrame;
+        EXPECT_TRUE((set.deviceTransform * to_origin.inverse()).isApprox(mount, 1e-5F))
+            << set.deviceTransform;
+
+        const Matrix4 centre = set.deviceTransform * set.toLegacyFrame.inverse();
         for (const auto& user : {camera, plugAgain()}) {
           for (const CameraOrientation after : kBoth) {
-            const TransformSet transforms = track(user, after)->source().transforms;
-            const Matrix4& to_origin =
-                origin == CoordinateFrame::CamZero ? transforms.toCameraZeroFrame : transforms.toLegacyFrame;
-            EXPECT_TRUE((transforms.deviceTransform * to_origin.inverse()).isApprox(mount, 1e-5F))
+            const TransformSet turned = track(user, after)->source().transforms;
+            EXPECT_TRUE((turned.deviceTransform * turned.toLegacyFrame.inverse()).isApprox(centre, 1e-5F))
                 << "calibration " << calibration_version << ", origin " << int(origin) << ", from "
                 << CameraOrientationToString(before) << " to " << CameraOrientationToString(after) << '\n'
-                << transforms.deviceTransform;
+                << turned.deviceTransform;
           }
         }
       }

@@ -138,18 +138,17 @@ std::string CaptureDevice::get_device_type() const {
   return settings_.characteristics.product_id == usb::kVesk2Product ? "Vesk Sensor 2" : "FakeCaptureDevice";
 }
 
-Eigen::Matrix4f CaptureDevice::get_device_transform(const Eigen::Matrix4f& to_centre) {
+Eigen::Matrix4f CaptureDevice::get_device_transform() {
   if (!is_device_transform_configurable()) return Eigen::Matrix4f::Identity();
-  const Eigen::Matrix4f transform = transform_.find(settings_.serial_override, get_device_type(), to_centre);
+  const Eigen::Matrix4f transform = transform_.find(settings_.serial_override, get_device_type());
   if (transform_.is_custom()) had_custom_transform_ = true;
   return transform;
 }
 
-bool CaptureDevice::set_device_transform(const Eigen::Matrix4f& transform,
-                                         const std::optional<Eigen::Matrix4f>& to_centre) {
+bool CaptureDevice::set_device_transform(const Eigen::Matrix4f& transform) {
   if (!is_device_transform_configurable()) return false;
   had_custom_transform_ = true;
-  transform_.set(settings_.serial_override, transform, to_centre);
+  transform_.set(settings_.serial_override, transform);
   transform_changed();
   transform_.save(settings_.serial_override);
   return true;

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <Eigen/LU>
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
@@ -107,16 +108,15 @@ SerializedCalibration CaptureDevice::read_calibration_record() const {
   return record;
 }
 
-Eigen::Matrix4f CaptureDevice::get_device_transform(const Eigen::Matrix4f& to_centre) {
-  if (const auto transform = transform_.found(to_centre)) return *transform;
+Eigen::Matrix4f CaptureDevice::get_device_transform() {
   // A closed camera may not know its serial number.
-  if (!is_open()) return Eigen::Matrix4f::Identity();
-  return transform_.find(get_serial_number(), get_device_type(), to_centre);
+  if (!transform_.found() && is_open()) transform_.find(get_serial_number(), get_device_type());
+  if (!transform_.is_known()) return Eigen::Matrix4f::Identity();
+  return *transform_.found() * to_upright_frame();
 }
 
-bool CaptureDevice::set_device_transform(const Eigen::Matrix4f& transform,
-                                         const std::optional<Eigen::Matrix4f>& to_centre) {
-  transform_.set(get_serial_number(), transform, to_centre);
+bool CaptureDevice::set_device_transform(const Eigen::Matrix4f& transform) {
+  transform_.set(get_serial_number(), transform * to_upright_frame().inverse());
   transform_changed();
   transform_.save(get_serial_number());
   return true;

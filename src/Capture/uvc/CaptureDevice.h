@@ -52,10 +52,10 @@ class CaptureDevice : public vesk::CaptureDevice {
   TrackingMode default_tracking_mode() const override { return TrackingMode::Desktop; }
   float gamma_corrected_intensity(float intensity) const override;
 
-  /// Searched for once the camera is open; until then the identity.
-  Eigen::Matrix4f get_device_transform(const Eigen::Matrix4f& to_centre) override;
-  bool set_device_transform(const Eigen::Matrix4f& transform,
-                            const std::optional<Eigen::Matrix4f>& to_centre) override;
+  /// Searched for once the camera is open; until then the identity. Its centre stays in place when it's
+  /// turned.
+  Eigen::Matrix4f get_device_transform() override;
+  bool set_device_transform(const Eigen::Matrix4f& transform) override;
   bool unset_device_transform() override;
   bool has_device_transform() const override { return transform_.is_known(); }
   bool has_custom_device_transform() const override { return transform_.is_custom(); }
@@ -82,6 +82,9 @@ class CaptureDevice : public vesk::CaptureDevice {
   std::string get_id() const { return id_; }
 
  protected:
+  /// From the frame of the calibration in force to that of the upright camera, in which transforms are kept:
+  /// another one while the camera is mounted upside down, if that makes its second camera the first.
+  virtual Eigen::Matrix4f to_upright_frame() const { return Eigen::Matrix4f::Identity(); }
   /// The calibration as the camera stores it. Throws when the camera doesn't tell.
   SerializedCalibration read_calibration_record() const;
 

@@ -1,4 +1,5 @@
 // How the cameras on an OV580 bridge get, turn and replace their calibration.
+#include <Eigen/LU>
 #include <opencv2/imgproc.hpp>
 #include <stdexcept>
 #include <utility>
@@ -117,11 +118,23 @@ void OV580CaptureDevice::set_camera_orientation(CameraOrientation orientation) {
 
 void OV580CaptureDevice::turn_calibration() {
   std::shared_ptr<Calibration> calibration = upright_calibration_;
+  Eigen::Matrix4f to_upright_frame = Eigen::Matrix4f::Identity();
   if (inverted_ && calibration) {
-    if (const auto turned = TurnedCopy(*calibration, get_image_size())) calibration = turned;
+    if (const auto turned = TurnedCopy(*calibration, get_image_size())) {
+      const auto to_centre = turned->get_transform_to(CoordinateFrame::VeskLegacy);
+      const auto upright_to_centre = calibration->get_transform_to(CoordinateFrame::VeskLegacy);
+      if (to_centre && upright_to_centre) to_upright_frame = upright_to_centre->inverse() * *to_centre;
+      calibration = turned;
+    }
   }
   const std::lock_guard lock(mutex_);
   calibration_ = std::move(calibration);
+  to_upright_frame_ = to_upright_frame;
+}
+
+Eigen::Matrix4f OV580CaptureDevice::to_upright_frame() const {
+  const std::lock_guard lock(mutex_);
+  return to_upright_frame_;
 }
 
 void OV580CaptureDevice::install_stereographic_maps(const qm::StereographicMap& camera0,

@@ -139,6 +139,7 @@ class OV580CaptureDevice : public CaptureDevice {
   /// Replaces the calibration, turned first when the camera is mounted upside down.
   void install_calibration(std::shared_ptr<Calibration> calibration);
   std::shared_ptr<Calibration> device_calibration() const;
+  Eigen::Matrix4f to_upright_frame() const override;
 
   // Host-side undistortion to the images of the legacy cameras, 384 x 384 each.
 
@@ -177,9 +178,10 @@ class OV580CaptureDevice : public CaptureDevice {
   bool inverted_ = false;         ///< the camera is mounted upside down
   std::shared_ptr<Calibration> upright_calibration_;
 
-  mutable std::mutex mutex_;  // guards the two below, which every frame needs
+  mutable std::mutex mutex_;  // guards all below, which every frame needs
   FrameMetadata metadata_;
   std::shared_ptr<Calibration> calibration_;
+  Eigen::Matrix4f to_upright_frame_ = Eigen::Matrix4f::Identity();
 };
 
 }  // namespace vesk::uvc

@@ -300,6 +300,12 @@ std::shared_ptr<Calibration> Vesk2CaptureDevice::get_calibration() const {
   return images_ == Images::Undistorted ? fitted_calibration_ : device_calibration();
 }
 
+/// The calibration of undistorted images is the same however the camera is mounted.
+Eigen::Matrix4f Vesk2CaptureDevice::to_upright_frame() const {
+  return images_ == Images::Undistorted ? Eigen::Matrix4f::Identity()
+                                        : OV580CaptureDevice::to_upright_frame();
+}
+
 bool Vesk2CaptureDevice::OpenImu() {
   if (!is_open()) throw std::runtime_error("Capture device not opened.");
   return imu_enabled_;

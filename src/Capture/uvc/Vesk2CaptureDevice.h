@@ -55,6 +55,8 @@ class Vesk2CaptureDevice : public OV580CaptureDevice {
  protected:
   void prepare() override;
 
+  Eigen::Matrix4f to_upright_frame() const override;
+
  private:
   /// What happens to the images on their way from the camera.
   enum class Images {
