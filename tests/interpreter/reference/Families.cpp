@@ -375,10 +375,10 @@ void longShortTerm(OneNode& node) {
   options.proj_clip = node.oneOf<float>({0, 0.3f});
   bool timeMajor = false, merged = true;
   if constexpr (Rank == 3) timeMajor = options.time_major = node.maybe();
+  const Batch from = batch(node, Rank, timeMajor);
   // With merged outputs and the batch first, the reference looks for what later rows remember as many places
   // further as the output is wider: the same sequence then has another answer in each row.
-  if constexpr (kBoth) merged = options.merge_outputs = timeMajor && node.maybe();
-  const Batch from = batch(node, Rank, timeMajor);
+  if constexpr (kBoth) merged = options.merge_outputs = (timeMajor || from.rows == 1) && node.maybe();
   const Gates gates(node, !kBoth);
   std::vector<int> operands{from.input};
   for (int i = 0; i < (kBoth ? 2 : 1); ++i) gates.add(node, from.features, operands);
