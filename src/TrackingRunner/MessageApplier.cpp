@@ -26,7 +26,6 @@ void MessageApplier::applyAll() {
     VESK_LOG_WARN(console, "Queue Size is growing, current size: {}", waiting);
 
   started_ = stopped_ = false;
-  if (needs_model_ && hasModel()) startTracking();  // a switch has found one since
   while (const auto message = state_.messages.take()) {
     try {
       apply(message);
@@ -54,7 +53,8 @@ void MessageApplier::apply(const MessageQueue::Item& item) {
     case Message::TrackIfRecorded:
       only_recorded_ = true;
       return;
-    case Message::RecordingStarted:
+    case Message::Wake:
+      if (needs_model_) startTracking();
       return;
     case Message::ImageMask:
       return setImageMask(valueOf<ImageMaskMessage>(message));
@@ -106,7 +106,10 @@ bool MessageApplier::hasModel() const {
 
 void MessageApplier::startTracking() {
   needs_model_ = true;
-  if (!hasModel() && !models_.select(state_.currentStatus().tracking_mode)) return state_.setCanTrack(false);
+  if (!hasModel()) {
+    if (models_.isSwitching()) return;
+    if (!models_.select(state_.currentStatus().tracking_mode)) return state_.setCanTrack(false);
+  }
   needs_model_ = false;
   if (state_.tracking.exchange(true)) return;
   started_ = true;
@@ -142,17 +145,17 @@ void MessageApplier::reload(const ReloadMessage& message) {
     }
     changed |= update(state_.model_preference, message.model_preference);
   }
-  if (changed) models_.startSwitch(mode, message.thresholds.has_value());
+  if (changed) return models_.startSwitch(mode, message.thresholds.has_value());
+  // Somebody else may have asked for another one and been overtaken.
+  if (message.tracking_mode) state_.reportStatus(Reason::ModelSelected);
 }
 
 void MessageApplier::turnCamera(CameraOrientation orientation) {
   if (orientation == state_.currentStatus().camera_orientation) return;
   {
-    const std::lock_guard lock(state_.evaluator_lock);
+    const std::lock_guard tracker_lock(state_.evaluator_lock);
     state_.hand_tracker->set_camera_orientation(orientation, state_.device);
-  }
-  state_.setCalibration(state_.device->get_calibration());
-  {
+    state_.setCalibration(state_.device->get_calibration());
     const std::lock_guard lock(state_.mutex);
     state_.status.camera_orientation = orientation;
   }
@@ -163,10 +166,8 @@ void MessageApplier::turnCamera(CameraOrientation orientation) {
 void MessageApplier::setImageMask(const MaskConfig& mask) {
   if (mask == state_.currentStatus().image_mask) return;
   {
-    const std::lock_guard lock(state_.evaluator_lock);
+    const std::lock_guard tracker_lock(state_.evaluator_lock);
     state_.hand_tracker->set_image_mask(mask, state_.currentCalibration());
-  }
-  {
     const std::lock_guard lock(state_.mutex);
     state_.status.image_mask = mask;
   }
@@ -179,7 +180,7 @@ void MessageApplier::switchImages(bool on) {
     state_.status.images_on = on;
   }
   state_.reportStatus(Reason::ImagesSwitched);
-  VESK_LOG_INFO(console, "ImageStreaming has been {}", on ? "Enabled" : "Disabled");
+  VESK_LOG_DEBUG(console, "ImageStreaming has been {}", on ? "Enabled" : "Disabled");
 }
 
 void MessageApplier::switchAutoExposure(bool enabled) {
@@ -215,6 +216,7 @@ void MessageApplier::enableMultiModel(const EnableMultiModelModeMessage& message
     state_.status.can_track = true;
   }
   state_.listener.onDevicesChanged();
+  if (needs_model_) startTracking();
 }
 
 void MessageApplier::disableMultiModel() {

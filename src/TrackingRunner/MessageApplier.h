@@ -14,7 +14,7 @@ class MessageApplier {
   MessageApplier(RunnerState& state, ModelSelector& models, FrameTracker& frames, MarkerTracking& markers)
       : state_(state), models_(models), frames_(frames), markers_(markers) {}
 
-  /// Applies what is in the queue, up to a message that switches the model. A message that fails is logged.
+  /// Applies what is in the queue, but for what waits for another model. A message that fails is logged.
   void applyAll();
 
  private:

@@ -49,8 +49,8 @@ class Message {
     FiducialsDetected = 12,
     ModelEvaluationPaused = 13,
     FiducialTrackerState = 14,
-    TrackIfRecorded = 15,   ///< for nobody but a recording, if there is one
-    RecordingStarted = 16,  ///< wakes the thread
+    TrackIfRecorded = 15,  ///< for nobody but a recording, if there is one
+    Wake = 16,             ///< A recording has started, or the switch to another model has ended.
     Exposure = 17,
     Gain = 18,
     LedPulseWidth = 19,

@@ -11,6 +11,9 @@
 namespace vesk::tracking_runner {
 namespace {
 
+/// However often clients change their minds, the hands get some time with each model.
+constexpr std::chrono::milliseconds kPauseBetweenSwitches(200);
+
 ModelQuery queryFor(CaptureDevice& device, TrackingMode mode) {
   ModelQuery query;
   query.deviceName = device.get_device_type();
@@ -86,7 +89,6 @@ std::vector<ModelInfo> ModelSelector::findCandidates(TrackingMode mode,
 }
 
 bool ModelSelector::canSelect() {
-  finishSwitch();  // which also chooses one
   try {
     const std::vector<ModelInfo> candidates = findCandidates(state_.currentStatus().tracking_mode);
     return !candidates.empty() && choose(candidates);
@@ -177,17 +179,16 @@ bool ModelSelector::applyAttributes(const Choice& choice) const {
 
 void ModelSelector::install(std::unique_ptr<IEvaluator> evaluator, const Choice& choice, TrackingMode mode,
                             bool has_thresholds) {
-  const TrackingRunner::Status status = state_.currentStatus();
-  const std::shared_ptr<const Calibration> calibration = state_.currentCalibration();
   std::vector<ModelInfo> models;
   if (evaluator) models.push_back(evaluator->getModel());
   {
     HandTracker& hand_tracker = *state_.hand_tracker;
     const std::lock_guard lock(state_.evaluator_lock);
+    const TrackingRunner::Status status = state_.currentStatus();
     if (evaluator) hand_tracker.set_evaluator(std::move(evaluator));
     // The attributes may have changed the calibration, which a new model learns with the orientation.
     hand_tracker.set_camera_orientation(status.camera_orientation, state_.device);
-    hand_tracker.set_image_mask(status.image_mask, calibration);
+    hand_tracker.set_image_mask(status.image_mask, state_.currentCalibration());
   }
 
   const std::lock_guard lock(state_.mutex);
@@ -201,15 +202,20 @@ void ModelSelector::install(std::unique_ptr<IEvaluator> evaluator, const Choice&
 
 void ModelSelector::startSwitch(TrackingMode mode, bool renew) {
   finishSwitch();
-  state_.messages.hold();
+  state_.messages.holdModel();
+  is_switching_ = true;
   try {
     thread_ = platform::Thread("model switch", [=] {
       switchModel(mode, renew);
-      state_.messages.release();
+      is_switching_ = false;
+      state_.messages.push(std::make_shared<ControlMessage<Message::Wake>>());
+      state_.stop.pause(kPauseBetweenSwitches);
+      state_.messages.releaseModel();
     });
   } catch (const std::system_error& error) {
     VESK_LOG_ERROR(console, "The model can't be switched: {}", error.what());
-    state_.messages.release();
+    is_switching_ = false;
+    state_.messages.releaseModel();
   }
 }
 

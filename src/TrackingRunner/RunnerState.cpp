@@ -47,7 +47,7 @@ TrackingRunner::Source RunnerState::source() const {
     source.transforms = transforms;
     source.tracking_mode = status.tracking_mode;
   }
-  source.transforms.deviceTransform = device->get_device_transform();
+  source.transforms.deviceTransform = device->get_device_transform(source.transforms.toLegacyFrame);
   return source;
 }
 

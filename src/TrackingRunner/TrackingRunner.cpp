@@ -124,12 +124,12 @@ bool TrackingRunner::setDeviceTransform(const Eigen::Matrix4f& transform, Coordi
     throw std::runtime_error("Cannot set device tranform for this type of device.");
   const std::shared_ptr<const Calibration> calibration = state_->currentCalibration();
   if (!calibration) throw std::runtime_error("Cannot set device transform: device calibration not found");
-  if (origin == calibration->get_native_frame()) return device_->set_device_transform(transform);
-
   const std::optional<Matrix4> to_origin = calibration->get_transform_to(origin);
   if (!to_origin)
     throw std::runtime_error("Cannot set device transform: no conversion from specified origin");
-  return device_->set_device_transform(transform * Eigen::Matrix4f(*to_origin));
+  if (origin == CoordinateFrame::VeskLegacy)
+    return device_->set_device_transform(transform, Eigen::Matrix4f(*to_origin));
+  return device_->set_device_transform(transform * Eigen::Matrix4f(*to_origin), {});
 }
 
 bool TrackingRunner::unsetDeviceTransform() {
@@ -190,7 +190,7 @@ std::shared_ptr<const Calibration> TrackingRunner::getCalibration() const {
 void TrackingRunner::startRecording(const RecordingSettings& settings, bool pause_tracking) {
   state_->recording.start(settings, pause_tracking);
   using namespace tracking_runner;
-  pushMessage(std::make_shared<ControlMessage<Message::RecordingStarted>>());
+  pushMessage(std::make_shared<ControlMessage<Message::Wake>>());
 }
 
 bool TrackingRunner::isRecording() const { return state_->recording.isRunning(); }

@@ -40,9 +40,9 @@ bool IsSupported(const fs::path& recording) {
   return recording.extension() == ".bin" || recording.extension() == ".bin2";
 }
 
-/// Beside the recording, for other folders may have one of its name. ".bin2" recordings hold their own.
+/// A name without a folder: the service keeps the file in its own. ".bin2" recordings hold their calibration.
 std::string CalibrationFile(const fs::path& recording) {
-  return (recording.parent_path() / recording.stem()).string() + "_calibration.json";
+  return recording.stem().string() + "_calibration.json";
 }
 
 void PrintCalibrationFile(const fs::path& recording) {
@@ -62,7 +62,9 @@ Value::Hash RecordingSettings(const RecordOptions& options, const fs::path& reco
 /// With the name that the recording was started with, the service stops no other one.
 void StopRecording(Value::Hash request) {
   ControlClient client;
-  const JsonMessage answer = Demand(client, "StopRecording", std::move(request));
+  // The service completes the files before it answers, which takes a slow disk its time.
+  const JsonMessage answer =
+      Demand(client, "StopRecording", std::move(request), kNoResponse, std::chrono::minutes(5));
   std::cout << "Recordings:\n";
   for (const Value& recording : answer.getPayload().getArray("recordings", {}))
     std::cout << "{path: \"" << recording.getOr<std::string>("recording_path", "")

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <filesystem>
 #include <stdexcept>
 #include <utility>
 
@@ -14,7 +15,9 @@ namespace {
 
 void rebootDevice(CoreLayer& core, JsonMessage& answer) {
   const int32_t device_id = DeviceIdOf(answer);
-  if (!core.RebootDevice(device_id)) return answer.setError("Device does not support rebooting");
+  if (!core.RebootDevice(device_id))
+    return answer.setError(core.HasDevice(device_id) ? "Device does not support rebooting"
+                                                     : fmt::format("No active device at ID: {}", device_id));
   answer.setPayload(Value::Hash{{"device_id", device_id}});
 }
 
@@ -90,7 +93,7 @@ FakeDeviceSettings readSettings(const Value& request) {
   request.get("serial_override", settings.serial_override);
   if (const auto mode = request.getOptional<std::string>("default_tracking_mode"))
     settings.default_tracking_mode = readTrackingMode(*mode);
-  if (!settings.is_mp4()) readCharacteristics(request, settings);
+  if (std::filesystem::path(settings.video).extension() != ".bin2") readCharacteristics(request, settings);
   settings.characteristics.setFps(request.getOr<double>("fps", 0));
   return settings;
 }

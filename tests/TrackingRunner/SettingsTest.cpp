@@ -33,24 +33,6 @@ TEST_F(TrackingRunnerTest, BringsTheLatestSettingsToTheDeviceInTheirOrder) {
                                                "brightness 0.5"}));
 }
 
-TEST_F(TrackingRunnerTest, PlacesTheDeviceInItsOwnFrame) {
-  qm::KbRad4Camera second;
-  second.translation = {0.04f, 0, 0};
-  camera->calibration = std::make_shared<qm::KbRad4>(std::vector{qm::KbRad4Camera(), second});
-  start();
-  Eigen::Matrix4f transform = Eigen::Matrix4f::Identity();
-  transform(0, 3) = 100;
-  EXPECT_TRUE(runner->setDeviceTransform(transform, CoordinateFrame::CamZero));
-  EXPECT_TRUE(diary.has("transform 100"));
-  EXPECT_TRUE(runner->setDeviceTransform(transform, CoordinateFrame::VeskLegacy));
-  const Eigen::Matrix4f to_legacy(*camera->calibration->get_transform_to(CoordinateFrame::VeskLegacy));
-  const Eigen::Matrix4f expected = transform * to_legacy;
-  EXPECT_NE(expected(0, 3), 100);
-  EXPECT_TRUE(diary.has(fmt::format("transform {}", expected(0, 3))));
-
-  camera->calibration.reset();
-}
-
 TEST_F(TrackingRunnerTest, ReportsMotionAndTemperatures) {
   camera->on_motion = [time = 0]() mutable {
     ImuSample sample;

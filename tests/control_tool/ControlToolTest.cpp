@@ -256,14 +256,14 @@ TEST_F(ControlTool, Records) {
       {"StopRecording", R"({"recordings": [{"recording_path": "/r/x.bin", "num_recorded_frames": 5}]})"}};
   Check({
       {R"(RECORD --DEVICE 1 --NAME '/r/a "b\.bin')", recorded,
-       R"(StartRecording {"calibration_filepath":"/r/a \"b\\_calibration.json","device_id":1,"format":"bin",)"
+       R"(StartRecording {"calibration_filepath":"a \"b\\_calibration.json","device_id":1,"format":"bin",)"
        R"("pause_tracking":false,"recording_filename":"/r/a \"b\\.bin","repeat_recording":false})"
        "\nStopRecording "
        R"({"device_id":"1","recording_filename":"/r/a \"b\\.bin"})"
        "\n",
        "Starting recording for device 1 with name: /r/a \"b\\.bin\n"
        "Record file name: /r/a \"b\\.bin\n"
-       "Calibration file path: /r/a \"b\\_calibration.json\n"
+       "Calibration file path: a \"b\\_calibration.json\n"
        "Press 'Enter' to stop recording\n"
        "Recordings:\n{path: \"/r/x.bin\", num_frames: 5}\n"},
       {"record --device 1 --name x.bin2 --num_frames 9 --pause-tracking",

@@ -13,7 +13,7 @@ TEST_F(CoreLayerTest, RestartsCameras) {
   start({});
   DeviceMessageHandler handler(*core);
   expectAnswers(handler, {{R"({"type":"RebootDevice","payload":{}})",
-                           R"({"error":"Device does not support rebooting","payload":{},"status":1,)"
+                           R"({"error":"No active device at ID: 0","payload":{},"status":1,)"
                            R"("type":"RebootDevice"})"},
                           {R"({"type":"RebootDevice","payload":{"device_id":"5"}})",
                            R"({"payload":{"device_id":5},"status":0,"type":"RebootDevice"})"}});
@@ -23,7 +23,7 @@ TEST_F(CoreLayerTest, RestartsCameras) {
 class PlaybackHandlerTest : public RecordingTest {
  protected:
   PlaybackHandlerTest() {
-    WriteRecording<qm::Mp4RecordingFormat>(folder / "a.mp4", 2);
+    WriteRecording<qm::Mp4RecordingFormat>(folder / "a.bin2", 2);
     WriteRecording<qm::BinRecordingFormat>(folder / "a.bin", 2);
     std::ofstream(folder / "a.json") << MakeHeader().calibration;
     devices->initialise();
@@ -41,7 +41,7 @@ TEST_F(PlaybackHandlerTest, AddsAndRemovesDevices) {
                    R"("fast_playback":true,"fps":60.000000,"imu":"","imu_calibration":"","load_imu":false,)"
                    R"("load_video":true,"location":"user","looping":true,"serial_override":"",)"
                    R"("temperatures":[20],"video":"a.bin"},"status":0,"type":"AddFakeDevice"})");
-  EXPECT_EQ(ask(handler, R"({"type":"AddFakeDevice","payload":{"video":"a.mp4"}})").substr(0, 10),
+  EXPECT_EQ(ask(handler, R"({"type":"AddFakeDevice","payload":{"video":"a.bin2"}})").substr(0, 10),
             R"({"payload")");
   EXPECT_EQ(devices->get_device_ids(), (std::vector<uint32_t>{1, 2}));
 
@@ -54,11 +54,11 @@ TEST_F(PlaybackHandlerTest, AddsAndRemovesDevices) {
                   "!Unable to construct characteristics from: mine"},
                  {R"({"type":"AddFakeDevice","payload":{"location":"User"}})",
                   "!Unable to determine resource directory from: User"},
-                 {R"({"type":"AddFakeDevice","payload":{"video":"a.mp4","default_tracking_mode":"up"}})",
+                 {R"({"type":"AddFakeDevice","payload":{"video":"a.bin2","default_tracking_mode":"up"}})",
                   "!Unable to construct tracking mode from: up"},
                  {R"({"type":"RemoveFakeDevice","payload":{}})", "!Missing device_id"},
-                 {R"({"type":"RemoveFakeDevice","payload":{"device_id":"1","video":"a.mp4"}})",
-                  "!Device 1 doesn't play a.mp4"},
+                 {R"({"type":"RemoveFakeDevice","payload":{"device_id":"1","video":"a.bin2"}})",
+                  "!Device 1 doesn't play a.bin2"},
                  {R"({"type":"RemoveFakeDevice","payload":{"device_id":"9","video":"a.bin"}})",
                   R"({"payload":{"device_id":"9","video":"a.bin"},"status":0,"type":"RemoveFakeDevice"})"},
                  {R"({"type":"RemoveFakeDevice","payload":{"device_id":"1"}})",

@@ -255,6 +255,9 @@ TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
 
     Recorder alive(camera, {format});  // has an index, too
     alive.record(*camera->read());
+    rename(path, folder / "away");  // as on a disk that comes late
+    qm::CompleteRecordings();
+    rename(folder / "away", path);
     qm::CompleteRecordings();
     EXPECT_EQ(alive.stop().files.at(0).frames, 1);
     if (path.extension() == ".bin2") {

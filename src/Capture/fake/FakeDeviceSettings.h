@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
@@ -13,7 +12,7 @@ namespace vesk {
 
 /// Describes a camera that plays a recording.
 struct FakeDeviceSettings {
-  /// The recording: MP4 when it is called ".bin2" or ".mp4", else raw.
+  /// The recording: ".bin2", or a raw one under any other extension.
   std::string video;
   /// The calibration of a raw recording: 71 numbers in a ".txt" file, or a ".json" file.
   std::string calibration;
@@ -34,11 +33,6 @@ struct FakeDeviceSettings {
   /// Empty: a serial number made from the device id, and what is set for the device ends with it.
   std::string serial_override;
   std::vector<float> temperatures;
-
-  bool is_mp4() const {
-    const std::filesystem::path extension = std::filesystem::path(video).extension();
-    return extension == ".bin2" || extension == ".mp4";
-  }
 };
 
 /// The recording that the service plays when it is told to run without a camera. Requests for other playback

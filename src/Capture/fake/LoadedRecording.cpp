@@ -1,6 +1,7 @@
 #include "Capture/fake/LoadedRecording.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace vesk::fake {
 
@@ -12,7 +13,8 @@ IlluminationMode LoadedRecording::illumination_mode() const {
 }
 
 LoadedRecording LoadRecording(const FakeDeviceSettings& settings) {
-  return settings.is_mp4() ? LoadMp4Recording(settings) : LoadRawRecording(settings);
+  const bool is_mp4 = std::filesystem::path(settings.video).extension() == ".bin2";
+  return is_mp4 ? LoadMp4Recording(settings) : LoadRawRecording(settings);
 }
 
 }  // namespace vesk::fake

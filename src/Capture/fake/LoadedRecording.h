@@ -42,8 +42,8 @@ struct LoadedRecording {
   ImageResolution frame_size;
 };
 
-/// Reads an MP4 recording with `LoadMp4Recording`, any other with `LoadRawRecording`. All throw when the
-/// files can't be used.
+/// Reads a ".bin2" file with `LoadMp4Recording`, any other with `LoadRawRecording`. All throw when the files
+/// can't be used.
 LoadedRecording LoadRecording(const FakeDeviceSettings& settings);
 LoadedRecording LoadMp4Recording(const FakeDeviceSettings& settings);
 LoadedRecording LoadRawRecording(const FakeDeviceSettings& settings);

@@ -16,6 +16,9 @@ const std::vector<Numbers> kProduct = {Numbers::Floats, Numbers::Int8, Numbers::
 const std::vector<Numbers> kPlain = {Numbers::Floats, Numbers::Int32, Numbers::Int64};
 const std::vector<Numbers> kEvery = {Numbers::Floats, Numbers::Int8, Numbers::UInt8, Numbers::Int32,
                                      Numbers::Int64};
+/// Where small integers may also be numbers as they are.
+const std::vector<Numbers> kAny = {Numbers::Floats, Numbers::Int8,      Numbers::UInt8,     Numbers::Int32,
+                                   Numbers::Int64,  Numbers::PlainInt8, Numbers::PlainUInt8};
 
 Activation activation(OneNode& node) {
   return node.oneOf<Activation>(
@@ -372,10 +375,10 @@ void longShortTerm(OneNode& node) {
   options.proj_clip = node.oneOf<float>({0, 0.3f});
   bool timeMajor = false, merged = true;
   if constexpr (Rank == 3) timeMajor = options.time_major = node.maybe();
+  const Batch from = batch(node, Rank, timeMajor);
   // With merged outputs and the batch first, the reference looks for what later rows remember as many places
   // further as the output is wider: the same sequence then has another answer in each row.
-  if constexpr (kBoth) merged = options.merge_outputs = timeMajor && node.maybe();
-  const Batch from = batch(node, Rank, timeMajor);
+  if constexpr (kBoth) merged = options.merge_outputs = (timeMajor || from.rows == 1) && node.maybe();
   const Gates gates(node, !kBoth);
   std::vector<int> operands{from.input};
   for (int i = 0; i < (kBoth ? 2 : 1); ++i) gates.add(node, from.features, operands);
@@ -629,6 +632,37 @@ void slice(OneNode& node) {
   const int first = node.list(begin);
   node.keepScale();
   node.node(Operator::SLICE, {input, first, node.list(size)});
+}
+
+/// The network says where the slice begins.
+void sliceAnywhere(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 5));
+  Shape larger = shape;
+  for (int& dim : larger) dim += 2;
+  const int input = node.input(larger);
+  const int begin = node.input(Type::Int32, {static_cast<int>(shape.size())}, {0, 2});
+  node.keepScale();
+  node.copyResults();
+  node.node(Operator::SLICE, {input, begin, node.list(shape)});
+}
+
+/// The network says which elements of some dimensions are taken.
+void pickElements(OneNode& node) {
+  Shape shape = node.shape(node.any(1, 4));
+  file::StridedSliceOptionsT options;
+  for (size_t i = 0; i < shape.size(); ++i) {
+    const bool isPicked = i == 0 || node.maybe();
+    if (isPicked) shape[i] += 2;
+    (isPicked ? options.shrink_axis_mask : options.begin_mask) |= 1 << i;
+  }
+  options.end_mask = options.begin_mask;
+  const int rank = static_cast<int>(shape.size());
+  const int input = node.input(shape);
+  const int begin = node.input(Type::Int32, {rank}, {-3, 2});
+  const int end = node.input(Type::Int32, {rank}, {-3, 2});
+  node.keepScale();
+  node.copyResults();
+  node.node(Operator::STRIDED_SLICE, {input, begin, end, node.list(std::vector<int>(rank, 1))}, options);
 }
 
 void split(OneNode& node) {
@@ -1016,10 +1050,10 @@ const std::vector<Family>& operators() {
       {"LSTM", longShortTerm<Operator::LSTM, file::LSTMOptionsT, 2>, kRecurrentInt8},
       {"MATRIX_DIAG", matrixDiag, {Numbers::Floats, Numbers::Int32}},
       {"MATRIX_SET_DIAG", matrixSetDiag, {Numbers::Floats, Numbers::Int32}},
-      {"MAXIMUM", combineLikes<Operator::MAXIMUM>, kEvery},
+      {"MAXIMUM", combineLikes<Operator::MAXIMUM>, kAny},
       {"MAX_POOL_2D", pool<Operator::MAX_POOL_2D>, kAll},
       {"MEAN", reduce<Operator::MEAN>, kEvery},
-      {"MINIMUM", combineLikes<Operator::MINIMUM>, kEvery},
+      {"MINIMUM", combineLikes<Operator::MINIMUM>, kAny},
       {"MIRROR_PAD", mirrorPad, kEvery},
       {"MUL", combine<Operator::MUL, file::MulOptionsT>, kEvery},
       {"NEG", computeEach<Operator::NEG>, kPlain},
@@ -1037,8 +1071,8 @@ const std::vector<Family>& operators() {
       {"REAL", takePart<Operator::REAL>},
       {"REDUCE_ALL", reduceTruths<Operator::REDUCE_ALL>},
       {"REDUCE_ANY", reduceTruths<Operator::REDUCE_ANY>},
-      {"REDUCE_MAX", reduce<Operator::REDUCE_MAX>, kEvery},
-      {"REDUCE_MIN", reduce<Operator::REDUCE_MIN>, kEvery},
+      {"REDUCE_MAX", reduce<Operator::REDUCE_MAX>, kAny},
+      {"REDUCE_MIN", reduce<Operator::REDUCE_MIN>, kAny},
       {"REDUCE_PROD", reduce<Operator::REDUCE_PROD>, kPlain},
       {"RELU", computeEach<Operator::RELU>, kAll},
       {"RELU6", computeEach<Operator::RELU6>, kAll},
@@ -1061,6 +1095,7 @@ const std::vector<Family>& operators() {
       {"SIGN", computeEach<Operator::SIGN>, {Numbers::Floats, Numbers::Int32}},
       {"SIN", computeEach<Operator::SIN>},
       {"SLICE", slice, kEvery},
+      {"SLICE_ANYWHERE", sliceAnywhere, kEvery},
       {"SOFTMAX", softmax, kAll},
       {"SPACE_TO_BATCH_ND", spaceToBatch, kEvery},
       {"SPACE_TO_DEPTH", moveBlocks<Operator::SPACE_TO_DEPTH, file::SpaceToDepthOptionsT>, kEvery},
@@ -1074,12 +1109,13 @@ const std::vector<Family>& operators() {
        {Numbers::Floats, Numbers::Int8, Numbers::Int32}},
       {"SQUEEZE", squeeze, kEvery},
       {"STRIDED_SLICE", stridedSlice, kEvery},
+      {"STRIDED_SLICE_OF_ELEMENTS", pickElements, kEvery},
       {"SUB", combine<Operator::SUB, file::SubOptionsT>, kEvery},
       {"SUM", reduce<Operator::SUM>, kEvery},
       {"SVDF", svdf, kRecurrentInt8},
       {"TANH", computeFraction<Operator::TANH>, kAll},
       {"TILE", tile, kEvery},
-      {"TOPK_V2", topK, kEvery},
+      {"TOPK_V2", topK, kAny},
       {"TRANSPOSE", transpose, kEvery},
       {"TRANSPOSE_CONV", transposeConv, kProduct},
       {"UNIDIRECTIONAL_SEQUENCE_LSTM",

@@ -139,6 +139,53 @@ std::vector<uint8_t> damaged(std::vector<uint8_t> file, std::mt19937& random) {
   return file;
 }
 
+/// An intact file of a network that makes less sense: with tensors, nodes and borders mixed up.
+std::vector<uint8_t> rewired(const std::vector<uint8_t>& file, std::mt19937& random) {
+  file::ModelT model;
+  file::GetModel(file.data())->UnPackTo(&model);
+  const auto oneOf = [&](auto& list) -> auto& { return list[random() % list.size()]; };
+  for (int i = 1 + static_cast<int>(random() % 4); i > 0; --i) {
+    file::SubgraphT& graph = *model.subgraphs[0];
+    const int tensor = static_cast<int>(random() % graph.tensors.size());
+    auto& border = random() % 2 == 0 ? graph.inputs : graph.outputs;
+    switch (random() % 9) {
+      case 0:
+        border.push_back(tensor);
+        break;
+      case 1:
+        if (!border.empty()) border.erase(border.begin() + random() % border.size());
+        break;
+      case 2:
+        graph.nodes.erase(graph.nodes.begin(), graph.nodes.begin() + random() % (graph.nodes.size() + 1));
+        break;
+      case 3:
+        if (!graph.nodes.empty() && !oneOf(graph.nodes)->inputs.empty()) {
+          auto& inputs = oneOf(graph.nodes)->inputs;
+          if (!inputs.empty()) oneOf(inputs) = tensor;
+        }
+        break;
+      case 4:
+        if (!graph.nodes.empty()) std::swap(oneOf(graph.nodes), oneOf(graph.nodes));
+        break;
+      case 5:
+        graph.tensors[tensor]->buffer = oneOf(graph.tensors)->buffer;
+        break;
+      case 6:
+        graph.tensors[tensor]->type = oneOf(graph.tensors)->type;
+        break;
+      case 7:
+        graph.tensors[tensor]->shape = oneOf(graph.tensors)->shape;
+        break;
+      default:
+        model.subgraphs.push_back(std::make_unique<file::SubgraphT>(graph));
+        oneOf(model.subgraphs).swap(model.subgraphs[0]);
+    }
+  }
+  flatbuffers::FlatBufferBuilder builder;
+  file::FinishModelBuffer(builder, file::Model::Pack(builder, &model));
+  return {builder.GetBufferPointer(), builder.GetBufferPointer() + builder.GetSize()};
+}
+
 bool isIntact(const std::vector<uint8_t>& file) {
   flatbuffers::Verifier verifier(file.data(), file.size());
   return file::VerifyModelBuffer(verifier);
@@ -150,7 +197,7 @@ int damageAll(const fs::path&, const std::string& name, unsigned first, unsigned
   forEachCase(name, first, count, [&](const Family& family, Numbers numbers, unsigned seed) {
     const Model model = write(family, numbers, seed);
     std::mt19937 random(seed);
-    std::vector<uint8_t> file = damaged(model.file, random);
+    std::vector<uint8_t> file = random() % 2 == 0 ? rewired(model.file, random) : damaged(model.file, random);
     while (!isIntact(file)) file = damaged(model.file, random);  // those are refused at once
     try {
       run(file, model.inputs);

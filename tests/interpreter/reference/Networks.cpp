@@ -94,8 +94,9 @@ class Architect {
   Layer combine(Operator code, const Layer& a, const Layer& b, Activation activation = Activation::None) {
     Options options;
     options.activation = activation;
-    return {node_.layer(code, {a.tensor, b.tensor}, options),
-            elementCount(a.shape) < elementCount(b.shape) ? b.shape : a.shape};
+    return {
+        node_.layer(code, {a.tensor, b.tensor}, options),
+        a.shape.size() < b.shape.size() || elementCount(a.shape) < elementCount(b.shape) ? b.shape : a.shape};
   }
   Layer add(const Layer& a, const Layer& b, Activation activation = Activation::None) {
     return combine(Operator::ADD, a, b, activation);

@@ -13,7 +13,8 @@ namespace {
 
 using file::Type;
 
-constexpr const char* kNames[] = {"float", "int8", "uint8", "weights", "int32", "int64"};
+constexpr const char* kNames[] = {"float", "int8",  "uint8",      "weights",
+                                  "int32", "int64", "plain_int8", "plain_uint8"};
 
 template <typename Number>
 std::vector<uint8_t> bytesOf(const std::vector<double>& numbers) {
@@ -81,7 +82,8 @@ bool isBorderType(Type type) { return type == Type::Float32 || type == Type::Int
 }  // namespace
 
 Type OneNode::type() const {
-  constexpr Type kTypes[] = {Type::Float32, Type::Int8, Type::UInt8, Type::Float32, Type::Int32, Type::Int64};
+  constexpr Type kTypes[] = {Type::Float32, Type::Int8,  Type::UInt8, Type::Float32,
+                             Type::Int32,   Type::Int64, Type::Int8,  Type::UInt8};
   return kTypes[static_cast<int>(numbers_)];
 }
 
@@ -112,8 +114,12 @@ OneNode::Scale OneNode::scaleOf(Range range) const {
   return {scale, lowest + static_cast<int>(std::lround(-range.low / scale))};
 }
 
+Range OneNode::plain(Range range) const {
+  return numbers_ == Numbers::PlainUInt8 ? Range{0, range.high - range.low} : range;
+}
+
 int OneNode::input(const Shape& shape, Range range) {
-  if (!isQuantized()) return input(type(), shape, range);
+  if (!isQuantized()) return input(type(), shape, plain(range));
   const int border = input(Type::Float32, shape, range);
   const Scale scale = scaleOf(range);
   const int quantized = writer_.addTensor("quantized", shape, type());
@@ -125,7 +131,7 @@ int OneNode::input(const Shape& shape, Range range) {
 }
 
 int OneNode::constant(const Shape& shape, Range range) {
-  if (!isQuantized()) return constant(type(), shape, range);
+  if (!isQuantized()) return constant(type(), shape, plain(range));
   const Scale scale = scaleOf(range);
   const int lowest = numbers_ == Numbers::Int8 ? -128 : 0;
   std::vector<double> content = numbers(elementCount(shape), range);
@@ -174,10 +180,12 @@ int OneNode::weights(const Shape& shape, int channels) {
   if (numbers_ == Numbers::Floats)
     return writer_.addConstant(shape, Type::Float32, bytesOf(Type::Float32, content));
   weightScales_ = {1.0f / 127};
+  // Converters write 0 for a channel whose weights all are. The reference takes that in 8-bit convolutions.
+  const unsigned least = numbers_ == Numbers::Int8 ? 0 : 1;
   if (channels >= 0 &&
       (numbers_ == Numbers::Int8Weights || (numbers_ == Numbers::Int8 && scales_() % 2 == 0)))
     for (int i = 1; i < shape[channels]; ++i)
-      weightScales_.push_back(static_cast<float>(5 + scales_() % 15) / 1270);
+      weightScales_.push_back(static_cast<float>(least + scales_() % 3) / 254);
   const Type type = numbers_ == Numbers::UInt8 ? Type::UInt8 : Type::Int8;
   const int zero = numbers_ == Numbers::UInt8 ? 128 : 0;
   for (double& number : content) number = std::round(number * 127) + zero;
@@ -192,7 +200,10 @@ int OneNode::bias(int count) {
   if (!isQuantized()) return writer_.addConstant({count}, Type::Float32, bytesOf(Type::Float32, content));
   std::vector<float> scales;
   for (const float weights : weightScales_) scales.push_back(weights * operandScales_.at(0).scale);
-  for (int i = 0; i < count; ++i) content[i] = std::round(content[i] / scales[scales.size() == 1 ? 0 : i]);
+  for (int i = 0; i < count; ++i) {
+    const float scale = scales[scales.size() == 1 ? 0 : i];
+    content[i] = scale == 0 ? 0 : std::round(content[i] / scale);
+  }
   const int tensor = writer_.addConstant({count}, Type::Int32, bytesOf(Type::Int32, content));
   writer_.quantize(tensor, scales, std::vector<int64_t>(scales.size()));
   return tensor;
@@ -284,7 +295,7 @@ std::vector<int> OneNode::outputs(const std::vector<Type>& types) {
 void OneNode::finish() {
   for (size_t i = 0; i < results_.size(); ++i) {
     const auto [tensor, type] = results_[i];
-    const bool isQuantized = type == Type::Int8 || (type == Type::UInt8 && model_.steps[i] > 0);
+    const bool isQuantized = (type == Type::Int8 || type == Type::UInt8) && model_.steps[i] > 0;
     if (!isQuantized && isBorderType(type) && !copiesResults_) {
       borderOutputs_.push_back(tensor);
     } else {

@@ -13,9 +13,9 @@
 /// Random models of one node, and networks, to be computed by us and by the reference.
 namespace tflite::reference {
 
-/// How a model holds its numbers: real ones in the first four. The last of these has 8-bit weights, all else
-/// in floats.
-enum class Numbers { Floats, Int8, UInt8, Int8Weights, Int32, Int64 };
+/// How a model holds its numbers: real ones in the first four, of which the last has 8-bit weights and all
+/// else in floats. Plain integers stand for nothing else.
+enum class Numbers { Floats, Int8, UInt8, Int8Weights, Int32, Int64, PlainInt8, PlainUInt8 };
 
 /// What came out of a run.
 struct Result {
@@ -153,6 +153,8 @@ class OneNode {
   bool isQuantized() const { return numbers_ == Numbers::Int8 || numbers_ == Numbers::UInt8; }
   file::Type type() const;
   Scale scaleOf(Range range) const;
+  /// Integers without a sign are not negative.
+  Range plain(Range range) const;
 
   std::mt19937 random_;
   std::mt19937 scales_;  // apart, so that all else is the same in floats
