@@ -1,15 +1,16 @@
-// What is left of an application's hands while others mistreat the service: eight that send requests without
-// a pause, four that log in but don't read, twenty that send what nobody understands, read nothing and never
-// log in. All of them come back when they are sent away.
+// What is left of an application's hands while others mistreat the service, compared with what it gets
+// without them in between, and how soon it gets hands again when the service restarts among them. Eight send
+// requests without a pause, four log in but don't read, twenty send what nobody understands, read nothing and
+// never log in. All of them come back when they are sent away.
 #include <benchmark/benchmark.h>
 #include <poll.h>
 
 #include <atomic>
 #include <functional>
 
-#include "VeskSvc/RunningService.h"
 #include "VeskC/VeskC.h"
 #include "VeskCProtobuf/vesk_message.pb.h"
+#include "VeskSvc/RunningService.h"
 
 namespace vesk {
 namespace {
@@ -126,29 +127,30 @@ class Application {
   ~Application() { VeskDestroyConnection(connection_); }
 
   struct Outcome {
-    double frames_per_second = 0;
+    int frames = 0;
     double longest_gap = 0;  ///< seconds
     int losses = 0;
   };
-  Outcome watch(std::chrono::seconds duration) {
-    Outcome outcome;
-    const auto start = Clock::now();
-    auto last = start;
-    int frames = 0;
-    while (Clock::now() < start + duration) {
+  void watch(std::chrono::seconds duration, Outcome& outcome) {
+    const auto end = Clock::now() + duration;
+    for (auto last = Clock::now(); last < end;) {
+      const auto next = waitForHands(end, outcome);
+      const std::chrono::duration<double> gap = next - last;
+      outcome.longest_gap = std::max(outcome.longest_gap, gap.count());
+      last = next;
+    }
+  }
+  /// Answers when they came, at the latest the end.
+  Clock::time_point waitForHands(Clock::time_point end, Outcome& outcome) {
+    while (Clock::now() < end) {
       VESK_CONNECTION_MESSAGE message;
       if (VeskPollConnection(connection_, 100, &message) != eVeskRS_Success) continue;
       if (message.type == eVeskEventType_ConnectionLost) ++outcome.losses;
       if (message.type != eVeskEventType_Tracking) continue;
-      const std::chrono::duration<double> gap = Clock::now() - last;
-      outcome.longest_gap = std::max(outcome.longest_gap, gap.count());
-      last = Clock::now();
-      ++frames;
+      ++outcome.frames;
+      return Clock::now();
     }
-    const std::chrono::duration<double> rest = Clock::now() - last;
-    outcome.longest_gap = std::max(outcome.longest_gap, rest.count());
-    outcome.frames_per_second = frames / std::chrono::duration<double>(duration).count();
-    return outcome;
+    return end;
   }
 
  private:
@@ -162,38 +164,68 @@ double memoryOf(pid_t process) {  // MB
   return resident * 4096 / 1e6;
 }
 
+/// Those that the argument tells how many requests a second each of the eight sends.
+class AllNeighbours {
+ public:
+  AllNeighbours(const std::filesystem::path& service, double rate)
+      : askers_(4, service, login_, repeat(devices_, 100), rate * size(devices_), true),
+        deciders_(4, service, login_, repeat(images_, 100), rate * size(images_), true),
+        deaf_(4, service, login_ + images_, images_, 0, false),
+        strangers_(20, service, "", repeat(frame(8, 5, ""), 125000), 1e6, false) {}
+
+  int lost_flooders() const { return askers_.losses() + deciders_.losses(); }
+
+ private:
+  static double size(const std::string& text) { return static_cast<double>(text.size()); }
+
+  const std::string login_ = requestOf(Request::Authenticate);
+  const std::string devices_ = requestOf(Request::Device);
+  const std::string images_ = requestOf(Request::Policy, [](Request& request) {
+    request.set_policy_set(eVeskPolicyFlag_Images);
+    request.set_policy_clear(0);
+  });
+  const Neighbours askers_, deciders_, deaf_, strangers_;
+};
+
 /// The argument is how many requests a second each of the eight sends.
 void BadNeighbours(benchmark::State& state) {
   test::RunningService service;
   service.start();
   const auto socket = service.folder / "Vesk Tarsis";
+  const auto rate = static_cast<double>(state.range(0));
   Application application;
-  while (application.watch(1s).frames_per_second < 20) continue;
-  const auto before = application.watch(5s);
+  Application::Outcome ignored, alone, beside;
+  application.waitForHands(Clock::now() + 60s, ignored);
+  application.watch(2s, ignored);
   const double memory = memoryOf(service.process());
 
-  const std::string login = requestOf(Request::Authenticate);
-  const std::string devices = requestOf(Request::Device);
-  const std::string images = requestOf(Request::Policy, [](Request& request) {
-    request.set_policy_set(eVeskPolicyFlag_Images);
-    request.set_policy_clear(0);
-  });
-  const auto rate = static_cast<double>(state.range(0));
-  Application::Outcome beside;
   for (auto _ : state) {
-    const auto size = [](const std::string& text) { return static_cast<double>(text.size()); };
-    Neighbours askers(4, socket, login, repeat(devices, 100), rate * size(devices), true);
-    Neighbours deciders(4, socket, login, repeat(images, 100), rate * size(images), true);
-    Neighbours deaf(4, socket, login + images, images, 0, false);
-    Neighbours strangers(20, socket, "", repeat(frame(8, 5, ""), 125000), 1e6, false);
-    beside = application.watch(20s);
-    state.counters["memory_MB"] = memoryOf(service.process()) - memory;
-    state.counters["flooders_lost"] = askers.losses() + deciders.losses();
+    for (int round = 0; round < 6; ++round) {
+      application.watch(3s, alone);
+      const AllNeighbours neighbours(socket, rate);
+      application.watch(3s, beside);
+      state.counters["memory_MB"] = memoryOf(service.process()) - memory;
+      state.counters["flooders_lost"] += neighbours.lost_flooders();
+    }
+    state.counters["memory_after_MB"] = memoryOf(service.process()) - memory;
+
+    const AllNeighbours neighbours(socket, rate);
+    double longest_return = 0;
+    for (const int end : {SIGTERM, SIGKILL, SIGTERM, SIGKILL}) {
+      service.stop(end);
+      for (const int losses = ignored.losses; ignored.losses == losses;)
+        application.waitForHands(Clock::now() + 1s, ignored);
+      service.start();
+      const auto start = Clock::now();
+      const std::chrono::duration<double> time = application.waitForHands(start + 60s, ignored) - start;
+      longest_return = std::max(longest_return, time.count());
+      application.watch(2s, ignored);
+    }
+    state.counters["longest_return_s"] = longest_return;
   }
-  std::this_thread::sleep_for(1s);
-  state.counters["memory_after_MB"] = memoryOf(service.process()) - memory;
-  state.counters["frames_%"] = 100 * beside.frames_per_second / before.frames_per_second;
-  state.counters["longest_gap_s"] = beside.longest_gap;
+  state.counters["frames_%"] = 100.0 * beside.frames / alone.frames;
+  state.counters["gap_alone_s"] = alone.longest_gap;
+  state.counters["gap_beside_s"] = beside.longest_gap;
   state.counters["connections_lost"] = beside.losses;
 }
 BENCHMARK(BadNeighbours)->Arg(8500)->Arg(1000000)->Iterations(1)->Unit(benchmark::kSecond);

@@ -180,7 +180,7 @@ void MessageApplier::switchImages(bool on) {
     state_.status.images_on = on;
   }
   state_.reportStatus(Reason::ImagesSwitched);
-  VESK_LOG_INFO(console, "ImageStreaming has been {}", on ? "Enabled" : "Disabled");
+  VESK_LOG_DEBUG(console, "ImageStreaming has been {}", on ? "Enabled" : "Disabled");
 }
 
 void MessageApplier::switchAutoExposure(bool enabled) {

@@ -89,7 +89,6 @@ std::vector<ModelInfo> ModelSelector::findCandidates(TrackingMode mode,
 }
 
 bool ModelSelector::canSelect() {
-  finishSwitch();  // which also chooses one
   try {
     const std::vector<ModelInfo> candidates = findCandidates(state_.currentStatus().tracking_mode);
     return !candidates.empty() && choose(candidates);

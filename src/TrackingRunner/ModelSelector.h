@@ -27,7 +27,8 @@ class ModelSelector {
   /// runs already is loaded again only to `renew` it. Throws what the catalogue and the device throw.
   bool select(TrackingMode mode, bool renew = false);
 
-  /// Whether there is a model that fits the device in the present mode. Waits for the end of a switch.
+  /// Whether there is a model that fits the device in the present mode. Not during a switch,
+  /// which chooses one itself.
   bool canSelect();
 
   void startSwitch(TrackingMode mode, bool renew);

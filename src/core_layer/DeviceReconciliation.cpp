@@ -37,7 +37,7 @@ void CoreLayer::DevicesUpdated() {
 
 void CoreLayer::fetchFirstDevices() {
   try {
-    // This waits for a firmware update, and the device layer may tell about its devices meanwhile.
+    // This waits while cameras are opened, and the device layer may tell about them meanwhile.
     KnownDevices devices{device_layer_.GetDeviceIds(), device_layer_.GetDevices()};
     const std::lock_guard lock(mutex_);
     if (!known_devices_) known_devices_ = std::move(devices);

@@ -30,8 +30,6 @@ constexpr auto kStalledAfter = 2000ms;
 constexpr auto kLoginTime = 5s;
 /// A client with more than that to read gets no further images, however young it is.
 constexpr std::size_t kMostBeforeImages = 2 << 20;
-/// A longer request counts as several, so that what waits takes little memory.
-constexpr std::size_t kRequestSize = 10 << 10;
 
 using ProtocolVersion = std::array<int, 3>;
 constexpr int kCompatibleMajorVersion = 3;
@@ -166,7 +164,7 @@ void ClientConnection::onMessage(const std::shared_ptr<Connection>&, std::uint16
   VESK_LOG_DEBUG(server, "Client ID: {}", client_id_);
   VESK_LOG_DEBUG(server, "Read request: {}, size: {}", type, payload.size());
   if (message.kind() != Message::Message::Request || !message.has_request()) return;
-  request_weight_ = static_cast<int>(1 + payload.size() / kRequestSize);
+  request_weight_ = Connection::workFor(payload.size());
   handleRequest(message.request(), message.has_device_serial() ? Serial(message.device_serial()) : Serial());
 }
 

@@ -101,9 +101,13 @@ void NetworkLayer::poll_client_layer() {
 }
 
 void NetworkLayer::takeTurn() {
-  connection_manager_.closeIdleConnections();
+  const auto now = std::chrono::steady_clock::now();
+  if (now >= next_check_) {
+    connection_manager_.closeIdleConnections();
+    next_check_ = now + kPollTimeout;
+  }
   connection_manager_.deleteClosedConnections();
-  if (std::chrono::steady_clock::now() >= next_attempt_)
+  if (now >= next_attempt_)
     for (Entrance* entrance : {&local_, &tcp_})
       if (!entrance->server) open(*entrance);
 

@@ -83,7 +83,8 @@ class NetworkLayer : private IClientEventOutHandler {
 
   Entrance local_{"Local"};
   Entrance tcp_{"TCP"};
-  std::chrono::steady_clock::time_point next_attempt_;
+  std::chrono::steady_clock::time_point next_attempt_;  ///< to open what could not be opened
+  std::chrono::steady_clock::time_point next_check_;    ///< of clients that may have to go
   std::atomic<bool> stop_requested_ = false;
   std::atomic<bool> failed_ = false;
   platform::Thread worker_thread_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <asio/read.hpp>
+#include <asio/steady_timer.hpp>
 #include <stdexcept>
 #include <string>
 #include <utility>
@@ -13,16 +14,18 @@ namespace ykt::net {
 namespace {
 
 constexpr std::size_t kMostUnsent = 8 << 20;
+/// After a peer had too much work waiting. Whoever asks without a pause shall not keep the processor busy.
+constexpr std::chrono::milliseconds kBreather{50};
 
 }  // namespace
 
 template <class Stream>
 AsioConnection<Stream>::AsioConnection(std::shared_ptr<AsioContext> context)
-    : context_(std::move(context)), accepted_(false), stream_(std::make_shared<Stream>(makeStream())) {}
+    : context_(std::move(context)), stream_(std::make_shared<Stream>(makeStream())) {}
 
 template <class Stream>
 AsioConnection<Stream>::AsioConnection(std::shared_ptr<AsioContext> context, Stream stream)
-    : context_(std::move(context)), accepted_(true), stream_(std::make_shared<Stream>(std::move(stream))) {
+    : context_(std::move(context)), stream_(std::make_shared<Stream>(std::move(stream))) {
   asio::error_code error;
   vesk::platform::CloseOnExec closeOnExec;
   stream_->io_control(closeOnExec, error);
@@ -134,7 +137,7 @@ Backlog AsioConnection<Stream>::backlog() const {
 template <class Stream>
 void AsioConnection<Stream>::startRead(Read read) {
   if (state_ != State::Connected) return;
-  if (!mayRead()) {
+  if (work_ >= kMostWork) {
     pausedRead_ = std::move(read);
     return;
   }
@@ -155,27 +158,17 @@ void AsioConnection<Stream>::startRead(Read read) {
 }
 
 template <class Stream>
-bool AsioConnection<Stream>::mayRead() const {
-  if (work_ >= kMostWork) return false;
-  std::lock_guard lock(writeMutex_);
-  return !accepted_ || unsent_.memory() <= kMostUnsent / 2;
-}
-
-template <class Stream>
-void AsioConnection<Stream>::resumePausedRead() {
-  if (pausedRead_) startRead(*std::exchange(pausedRead_, std::nullopt));
-}
-
-template <class Stream>
 void AsioConnection<Stream>::resumeReading() {
-  post([connection = weak_from_this()] {
-    if (const auto self = connection.lock()) static_cast<AsioConnection&>(*self).resumePausedRead();
+  const auto timer = std::make_shared<asio::steady_timer>(context_->ioContext(), kBreather);
+  timer->async_wait([timer, connection = weak_from_this()](const asio::error_code&) {
+    const auto self = std::static_pointer_cast<AsioConnection>(connection.lock());
+    if (self && self->pausedRead_) self->startRead(*std::exchange(self->pausedRead_, std::nullopt));
   });
 }
 
 template <class Stream>
-bool AsioConnection<Stream>::implSendAsync(const Frame* frames, std::size_t count) {
-  return write(session_, frames, count, {});
+bool AsioConnection<Stream>::implSendAsync(const Frame* frames, std::size_t count, Completion completed) {
+  return write(session_, frames, count, std::move(completed));
 }
 
 template <class Stream>
@@ -291,7 +284,6 @@ void AsioConnection<Stream>::writeUnsent() {
       if (!self->unsent_.empty()) self->writeUnsent();
     }
     for (const Completion& completed : written) completed(true);
-    self->resumePausedRead();
   });
 }
 

@@ -20,8 +20,7 @@ namespace ykt::net {
 ///
 /// A frame leaves on the sender's own thread when the socket takes it at once. Whatever it doesn't take goes
 /// through one queue, which the io thread writes without ever blocking. A peer that lets more than 8 MiB pile
-/// up is disconnected with the next message. When half of that waits for a client, its server reads no more
-/// requests, whose answers would only add to it.
+/// up is disconnected with the next message.
 template <class Stream>
 class AsioConnection : public Connection {
  public:
@@ -63,7 +62,7 @@ class AsioConnection : public Connection {
 
   std::optional<typename Protocol::endpoint> peer() const;
 
-  bool implSendAsync(const Frame* frames, std::size_t count) override;
+  bool implSendAsync(const Frame* frames, std::size_t count, Completion completed) override;
   bool implSendSync(const Frame& frame) override;
   bool implSendTimed(const Frame& frame, std::chrono::milliseconds timeout) override;
   void implSendRequest(const Frame& frame) override;
@@ -73,7 +72,6 @@ class AsioConnection : public Connection {
 
  private:
   using Clock = std::chrono::steady_clock;
-  using Completion = SendQueue::Completion;
 
   using Buffers = std::array<asio::const_buffer, 2 * kMostTogether>;
 
@@ -89,7 +87,7 @@ class AsioConnection : public Connection {
   }
 
   bool sendAndWait(const char* operation, const Frame& frame, Clock::time_point deadline);
-  /// Doesn't tell `completed` when it returns false.
+  /// As `implSendAsync`, but only if the session hasn't ended.
   bool write(std::uint64_t session, const Frame* frames, std::size_t count, Completion completed);
   bool enqueue(std::uint64_t session, const Buffers& buffers, std::size_t sent, Completion completed);
   void dropLater(std::uint64_t session);
@@ -97,14 +95,11 @@ class AsioConnection : public Connection {
   // Io thread.
   void writeUnsent();
   void startRead(Read read);
-  void resumePausedRead();
-  bool mayRead() const;
   void adoptStream(asio::error_code& error);
   void closeStream();
   void drop(std::uint64_t session);
 
   const std::shared_ptr<AsioContext> context_;
-  const bool accepted_;                      // by a server
   std::atomic<State> state_{State::Closed};  // written on the io thread
 
   /// Held while a frame is written or queued, so that all leave whole and in order, and while the stream
@@ -117,7 +112,7 @@ class AsioConnection : public Connection {
   // Touched on the io thread only, but for writing. Each time the connection comes up, it has a new stream,
   // and operations hold the one they began with: what is left of them can't reach its successor.
   std::shared_ptr<Stream> stream_;
-  std::optional<Read> pausedRead_;  // until less waits for the peer
+  std::optional<Read> pausedRead_;  // until there is less work
 
   mutable std::mutex peerMutex_;  // guards `peer_`
   std::optional<typename Protocol::endpoint> peer_;

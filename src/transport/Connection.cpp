@@ -32,7 +32,16 @@ Connection::~Connection() = default;
 
 bool Connection::send(std::uint16_t type, ByteView payload, std::uint8_t requestId) {
   const Frame frame{headerFor(type, requestId, payload), payload};
-  return implSendAsync(&frame, 1);
+  return implSendAsync(&frame, 1, {});
+}
+
+bool Connection::answer(std::uint16_t type, ByteView payload, std::uint8_t requestId) {
+  const Frame frame{headerFor(type, requestId, payload), payload};
+  const int work = workFor(payload.size());
+  beginWork(work);
+  const bool sent = implSendAsync(&frame, 1, [this, work](bool) { endWork(work); });
+  if (!sent) endWork(work);
+  return sent;
 }
 
 bool Connection::sendTogether(const std::vector<Message>& messages) {
@@ -41,7 +50,7 @@ bool Connection::sendTogether(const std::vector<Message>& messages) {
   std::transform(messages.begin(), messages.end(), frames.begin(), [](const Message& message) {
     return Frame{headerFor(message.type, 0, message.payload), message.payload};
   });
-  return implSendAsync(frames.data(), messages.size());
+  return implSendAsync(frames.data(), messages.size(), {});
 }
 
 bool Connection::sendSync(std::uint16_t type, ByteView payload, std::uint8_t requestId) {
@@ -289,7 +298,7 @@ void Connection::processFrame(const FrameHeader& header, ByteView payload) {
   DataBuffer reply;
   MessageObserver* const handler = requestHandler(type);
   if (handler != nullptr) handler->onRequest(self, type, payload, reply);
-  send(handler != nullptr ? type : kNoHandler, reply, header.requestId | kReplyBit);
+  answer(handler != nullptr ? type : kNoHandler, reply, header.requestId | kReplyBit);
 }
 
 MessageObserver* Connection::requestHandler(std::uint16_t type) {

@@ -70,8 +70,11 @@ class Connection : public std::enable_shared_from_this<Connection> {
   /// The longest that a server takes from its clients, who have little to say.
   static constexpr std::uint32_t kMaxClientPayload = 1 << 20;
   static constexpr std::size_t kMostTogether = 8;
-  /// While that much of what the peer has asked for isn't done, nothing more is read from it.
+  /// While that much of what the peer has asked for isn't done, or hasn't left, nothing more is read from
+  /// it, and for another moment.
   static constexpr int kMostWork = 100;
+  /// What a request or an answer of so many bytes counts for, so that what waits takes little memory.
+  static int workFor(std::size_t size) { return static_cast<int>(1 + size / 10240); }
 
   Connection();
   virtual ~Connection();
@@ -94,6 +97,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
     ByteView payload;
   };
   bool sendTogether(const std::vector<Message>& messages);
+  /// Sends what the peer has asked for. Until that is written, it counts as work.
+  bool answer(std::uint16_t type, ByteView payload, std::uint8_t requestId = 0);
   /// Sends a message and waits until it is written; false when it was not, or not whole. Not for the io
   /// thread, where it throws.
   bool sendSync(std::uint16_t type, ByteView payload, std::uint8_t requestId = 0);
@@ -143,13 +148,16 @@ class Connection : public std::enable_shared_from_this<Connection> {
     ByteView payload;
   };
 
-  /// Up to `kMostTogether` frames.
-  virtual bool implSendAsync(const Frame* frames, std::size_t count) = 0;
+  /// Hears once whether something was written.
+  using Completion = std::function<void(bool written)>;
+
+  /// Up to `kMostTogether` frames. Doesn't tell `completed`, which may be empty, when it returns false.
+  virtual bool implSendAsync(const Frame* frames, std::size_t count, Completion completed) = 0;
   virtual bool implSendSync(const Frame& frame) = 0;
   virtual bool implSendTimed(const Frame& frame, std::chrono::milliseconds timeout) = 0;
   /// Sends the frame of a pending request; completes it when the frame cannot be written.
   virtual void implSendRequest(const Frame& frame) = 0;
-  /// Goes on reading, on the io thread, if there was too much work for it.
+  /// Goes on reading soon, on the io thread, if there was too much work for it.
   virtual void resumeReading() {}
 
   /// Runs a task later, on the io thread if there is one.

@@ -19,7 +19,8 @@ enum class TransportMessageType : std::uint16_t {
 /// bytes that it may come in.
 constexpr int kMostNames = 1000;
 
-/// Sends a wire message whole, as the payload of one transport message. Otherwise as `Connection::send`.
+/// Sends a client a wire message whole, as the payload of one transport message. Otherwise as
+/// `Connection::answer`.
 bool SendEnvelope(ykt::net::Connection& connection, const google::protobuf::MessageLite& envelope);
 
 }  // namespace vesk

@@ -26,7 +26,7 @@ struct FakeConnection : Connection {
   void close() override { connected = false; }
   std::string describe() const override { return "fake"; }
   const char* typeName() const override { return "fake"; }
-  bool implSendAsync(const Frame*, std::size_t) override { return connected; }
+  bool implSendAsync(const Frame*, std::size_t, Completion) override { return connected; }
   bool implSendSync(const Frame&) override { return connected; }
   bool implSendTimed(const Frame&, std::chrono::milliseconds) override { return connected; }
   void implSendRequest(const Frame&) override {}

@@ -36,7 +36,7 @@ class Client : private ykt::net::MessageObserver {
     message.set_kind(Message::Message::Request);
     if (!serial.empty()) message.set_device_serial(serial);
     *message.mutable_request() = request;
-    SendEnvelope(*connection_, message);
+    sendBytes(message.SerializeAsString());
   }
   void sendBytes(const std::string& envelope) const { connection_->send(1, envelope); }
   /// Returns the client's number.

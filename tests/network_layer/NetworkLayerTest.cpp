@@ -292,12 +292,12 @@ TEST(NetworkLayer, ReadsNoMoreWhileAHundredRequestsWait) {
   Request hints = requestOf(Request::DeviceHints);
   hints.add_device_hints(std::string(100000, 'x'));
   for (int i = 0; i < 50; ++i) eager.send(hints);
-  for (int i = 0; i < 5000; ++i) eager.send(requestOf(Request::Device));
+  for (int i = 0; i < 1000; ++i) eager.send(requestOf(Request::Device));
   std::this_thread::sleep_for(100ms);
   EXPECT_LE(layer.requests.size(), 11) << "long requests count as several";
   patient.send(requestOf(Request::Device));
-  for (int handled = 0; handled < 5051; ++handled) {
-    if (handled == 2000) std::this_thread::sleep_for(100ms);
+  for (int handled = 0; handled < 1051; ++handled) {
+    if (handled == 500) std::this_thread::sleep_for(100ms);
     EXPECT_LE(layer.requests.size(), 200);
     ASSERT_TRUE(layer.requests.pop(20s)) << handled;
   }

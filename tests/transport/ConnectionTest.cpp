@@ -231,17 +231,15 @@ TEST(Connection, TakesLittleMemoryForManyShortFrames) {
   Service service;
   RawClient client(service);
   service.diary.first(1);
-  constexpr std::size_t kRequests = 100000;
-  std::string requests, refusals;
-  for (std::size_t i = 0; i < kRequests; ++i) {
-    requests += frame(8, "", 1, 5);
-    refusals += frame(0xFFFF, "", 1, 0x85);
+  const auto connection = service.diary.client(0);
+  std::string frames;
+  for (int i = 0; i < 100000; ++i) {
+    connection->send(8, {});
+    frames += frame(8, "");
   }
-  client.write(requests + frame(1, "end"));
-  service.diary.first(2);
-  EXPECT_LT(service.diary.client(0)->backlog().memory, 2 * refusals.size());
-  EXPECT_EQ(client.read(refusals.size()), refusals);
-  EXPECT_TRUE(vesk::test::waitUntil([&] { return service.diary.client(0)->backlog().memory == 0; }));
+  EXPECT_LT(connection->backlog().memory, 2 * frames.size());
+  EXPECT_TRUE(client.read(frames.size()) == frames);
+  EXPECT_TRUE(vesk::test::waitUntil([&] { return connection->backlog().memory == 0; }));
 }
 
 TEST(Connection, ReadsNoMoreWhileThereIsMuchWork) {
@@ -256,11 +254,11 @@ TEST(Connection, ReadsNoMoreWhileThereIsMuchWork) {
     ++received;
   };
 
-  constexpr int kMessages = 5000, kOneRead = 64;
+  constexpr int kMessages = 1000, kOneRead = 64;
   for (int i = 0; i < kMessages; ++i) client->send(1, {});
   for (int done = 0; done < kMessages; ++done) {
     ASSERT_TRUE(vesk::test::waitUntil([&] { return received > done; }));
-    if (done % 1000 == 0) std::this_thread::sleep_for(20ms);
+    if (done % 500 == 0) std::this_thread::sleep_for(20ms);
     EXPECT_LE(received - done, Connection::kMostWork + kOneRead);
     server->endWork(1);
   }
@@ -270,10 +268,10 @@ TEST(Connection, KeepsAClientThatAsksFasterThanItReads) {
   Service service;
   RawClient client(service);
   service.diary.first(1);
-  const std::string answer(10000, 'x');
-  service.diary.react = [&](const auto& connection) { connection->send(1, answer); };
+  const std::string answer(20000, 'x');
+  service.diary.react = [&](const auto& connection) { connection->answer(1, answer); };
 
-  constexpr int kRequests = 2000;
+  constexpr int kRequests = 1000;
   std::string requests;
   for (int i = 0; i < kRequests; ++i) requests += frame(1, "?");
   client.write(requests);
