@@ -374,6 +374,11 @@ TEST_F(DayTest, OneOfManyApplications) {
   connect(2, false);
   hint(2, {"b"});
   hint(1, {"a", "c"});
+  chooseFrameRate(1, 60);
+  chooseModel(1);
+  setThresholds(1, 1);
+  changeMode(2, TrackingMode::Hmd);
+  setThresholds(2, 0.5);
   connect(3, true);
   subscribe(3, {1});
   plug(2, /*has_model=*/false);
