@@ -397,6 +397,7 @@ TEST_F(DayTest, OneOfManyApplications) {
   disconnect(1);
 }
 
+/// Another day for each --gtest_random_seed.
 TEST_F(DayTest, OneOfManySurprises) {
   std::mt19937 random(GTEST_FLAG_GET(random_seed));
   const auto pick = [&random](uint32_t count) { return static_cast<uint32_t>(random() % count); };
