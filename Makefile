@@ -23,9 +23,10 @@ configure: deps
 	@cmake -S . -B $(BUILD) -G Ninja $(CMAKE_FLAGS) > /dev/null
 
 build: configure
-	cmake --build $(BUILD) -j $(JOBS) $(if $(ONLY),--target tests/$(ONLY)/all)
+	cmake --build $(BUILD) -j $(JOBS)
 
-test: build
+test: configure
+	cmake --build $(BUILD) -j $(JOBS) --target $(if $(ONLY),tests/$(ONLY)/all,all tests/all bench/all)
 	ctest --test-dir $(BUILD)$(if $(ONLY),/tests/$(ONLY)) -j $(JOBS) --output-on-failure $(CTEST_FLAGS)
 
 bench: build

@@ -242,10 +242,10 @@ vesk::Point2 KbRad4::RectilinearToPixel(const vesk::Point2& point, int camera) c
 vesk::Point2 KbRad4::PixelToRectilinear(const vesk::Point2& pixel, int camera) const {
   const KbRad4Intrinsics in = get_rotated_intrinsics(camera);
   const cv::Matx33f matrix(in.fx, 0, in.cx, 0, in.fy, in.cy, 0, 0, 1);
-  const cv::Matx33f rotation(camera_records_[static_cast<std::size_t>(camera)].rotation.data());
+  const float skewed = in.fx * in.skew * (pixel.y() - in.cy) / in.fy;  // OpenCV knows no skew
 
   std::array<cv::Vec2f, 1> ray;
-  cv::fisheye::undistortPoints(std::array{cv::Vec2f(pixel.x(), pixel.y())}, ray, matrix, in.k, rotation);
+  cv::fisheye::undistortPoints(std::array{cv::Vec2f(pixel.x() - skewed, pixel.y())}, ray, matrix, in.k);
   return {ray[0][0], ray[0][1]};
 }
 

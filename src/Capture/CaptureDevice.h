@@ -126,8 +126,16 @@ class CaptureDevice {
   virtual bool has_device_transform() const { return false; }
   virtual bool has_custom_device_transform() const { return false; }
   virtual bool is_device_transform_configurable() const { return false; }
-  virtual Eigen::Matrix4f get_device_transform() { return Eigen::Matrix4f::Identity(); }
-  virtual bool set_device_transform(const Eigen::Matrix4f& /*transform*/) { return false; }
+  /// From the frame of the calibration that leads `to_centre` so, which must be told because a transform that
+  /// was set from the centre of the camera stays there. The identity gives a transform as it was set.
+  virtual Eigen::Matrix4f get_device_transform(const Eigen::Matrix4f& /*to_centre*/) {
+    return Eigen::Matrix4f::Identity();
+  }
+  /// From the centre of the camera, or without `to_centre` from the frame of its calibration.
+  virtual bool set_device_transform(const Eigen::Matrix4f& /*transform*/,
+                                    const std::optional<Eigen::Matrix4f>& /*to_centre*/) {
+    return false;
+  }
   virtual bool unset_device_transform() { return false; }
 
   /// Immersed or passthrough; false when the camera knows no such thing.

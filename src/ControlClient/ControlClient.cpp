@@ -27,18 +27,21 @@ std::optional<JsonMessage> ControlClient::Request(const JsonMessage& request,
   if (!socket_->Send(request.toString())) timeout = 0s;  // nobody will answer
 
   constexpr std::chrono::milliseconds kLongest = 24h * 365;  // the clock can't count much further
+  const auto end = std::chrono::steady_clock::now() + std::min(timeout, kLongest);
   std::unique_lock lock(mutex_);
-  auto reply = replies_.end();
-  const bool isThere = arrived_.wait_for(lock, std::min(timeout, kLongest), [&] {
-    reply = std::find_if(replies_.begin(), replies_.end(),
-                         [&](const JsonMessage& message) { return message.getType() == request.getType(); });
-    return reply != replies_.end();
-  });
-  if (!isThere) return std::nullopt;
-
-  JsonMessage found = std::move(*reply);
-  replies_.erase(reply);
-  return found;
+  while (true) {
+    const bool isLast = !socket_->IsConnected() || std::chrono::steady_clock::now() >= end;
+    const auto reply = std::find_if(replies_.begin(), replies_.end(), [&](const JsonMessage& message) {
+      return message.getType() == request.getType();
+    });
+    if (reply != replies_.end()) {
+      JsonMessage found = std::move(*reply);
+      replies_.erase(reply);
+      return found;
+    }
+    if (isLast) return std::nullopt;
+    arrived_.wait_until(lock, std::min(end, std::chrono::steady_clock::now() + 100ms));
+  }
 }
 
 bool ControlClient::OnMessage(const std::string& text) {

@@ -20,8 +20,8 @@ class ControlClient {
   /// Connects. Throws when the service can't be reached within four seconds.
   ControlClient();
 
-  /// Waits for the reply, which may be an error; none when the time is up. Replies are told apart by their
-  /// type only, so one that comes too late answers the next request of its type.
+  /// Waits for the reply, which may be an error; none when the time is up or the connection is lost. Replies
+  /// are told apart by their type only, so one that comes too late answers the next request of its type.
   std::optional<JsonMessage> Request(const JsonMessage& request, std::chrono::milliseconds timeout);
 
  private:

@@ -138,6 +138,7 @@ void DeviceLayer::HandleDeviceChange() {
   } catch (...) {
     VESK_LOG_ERROR(console, "On device change failed: unknown exception");
   }
+  UpdateOutdated();  // while the others are in use
 }
 
 void DeviceLayer::PopulateCache() {
@@ -160,7 +161,7 @@ void DeviceLayer::PopulateCache() {
       OnDeviceChange();
       continue;
     }
-    const bool ready = device && OpenDevice(*device, id);
+    const bool ready = device && OpenDevice(device, id);
     if (ready) devices_[id] = device;
     // A camera that isn't ready leaves its id out, so that the next change tries it again.
     if (ready || !IsCamera(device)) device_ids_.push_back(id);

@@ -22,7 +22,7 @@ namespace vesk {
 /// listeners.
 ///
 /// The service has one for its whole life. All opening and updating happens on the layer's own thread, one
-/// change after the other; a change that the managers or devices report is only queued there.
+/// change after the other, updates last; a change that the managers or devices report is only queued there.
 class DeviceLayer : public IDeviceLayer {
  public:
   /// `managers` are asked before the layer's own, which the flags, "CaptureDeviceConfig.json" and
@@ -48,6 +48,13 @@ class DeviceLayer : public IDeviceLayer {
   void NotifyDeviceHasChanged();
 
  private:
+  /// A camera that stays open for its new firmware.
+  struct Outdated {
+    uint32_t id;
+    std::shared_ptr<CaptureDevice> camera;
+    firmware_out_of_date versions;
+  };
+
   void HandleDeviceChange();
   void PopulateCache();
 
@@ -56,9 +63,10 @@ class DeviceLayer : public IDeviceLayer {
   std::shared_ptr<CaptureDevice> FindDevice(uint32_t id) const;
   void ForgetDevice(uint32_t id);
 
-  // Opening, in OpenDevice.cpp. True when the device is open and ready; else it is closed.
-  bool OpenDevice(CaptureDevice& device, uint32_t id);
+  // Opening, in OpenDevice.cpp. True when the device is open and ready; else it is closed or outdated.
+  bool OpenDevice(const std::shared_ptr<CaptureDevice>& device, uint32_t id);
   bool TryToOpen(CaptureDevice& device, uint32_t id);
+  void UpdateOutdated();
   void UpdateFirmware(uvc::CaptureDevice& camera, uint32_t id, const firmware_out_of_date& versions);
 
   const std::shared_ptr<DeviceIDSource> ids_ = std::make_shared<DeviceIDSource>();
@@ -68,13 +76,15 @@ class DeviceLayer : public IDeviceLayer {
   std::mutex listener_mutex_;
   std::list<DeviceUpdateListener*> listeners_;  // guarded by listener_mutex_
 
-  /// Held while devices are opened and updated. Guards the two below.
+  /// Held while devices are opened. Guards the two below.
   mutable std::mutex device_mutex_;
   std::vector<uint32_t> device_ids_;
   std::map<uint32_t, std::shared_ptr<CaptureDevice>> devices_;
 
-  /// Serial numbers of the cameras that have been updated and not opened since. Used by the worker only.
-  std::set<std::string> failed_updates_;
+  // Used by the worker only:
+  std::vector<Outdated> outdated_;
+  std::set<std::string>
+      failed_updates_;  ///< serial numbers of cameras that were updated and not opened since
 
   std::shared_ptr<asio::io_context> queue_;
   /// Queues `HandleDeviceChange`. Managers and devices have it too and may outlive the layer, so it holds the

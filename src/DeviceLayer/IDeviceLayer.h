@@ -19,8 +19,8 @@ class DeviceUpdateListener {
   virtual void DevicesUpdated() = 0;
 };
 
-/// The devices that are open and ready to track with. Any thread may ask; while cameras are being opened or
-/// updated, questions about devices wait.
+/// The devices that are open and ready to track with. Any thread may ask; while cameras are being opened,
+/// questions about devices wait.
 class IDeviceLayer {
  public:
   virtual ~IDeviceLayer() = default;
@@ -39,8 +39,8 @@ class IDeviceLayer {
   virtual void AddListener(DeviceUpdateListener* listener) = 0;
   virtual void RemoveListener(DeviceUpdateListener* listener) = 0;
 
-  /// Takes a camera out of service, restarts it if it can, and brings it back under its id. False for any
-  /// other device.
+  /// Takes a camera out of service, restarts it if it can, and brings it back under its id. Also true while
+  /// that goes on, and false for any other device.
   virtual bool RebootDevice(uint32_t id) = 0;
 
   /// Queues a look at all devices; the listeners are told after it.

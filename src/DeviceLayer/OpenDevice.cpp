@@ -1,4 +1,5 @@
 #include <chrono>
+#include <utility>
 
 #include "Capture/uvc/Pause.h"
 #include "DeviceLayer/DeviceLayer.h"
@@ -6,32 +7,37 @@
 #include "log/Log.h"
 
 namespace vesk {
+namespace {
 
-bool DeviceLayer::OpenDevice(CaptureDevice& device, uint32_t id) {
-  try {
-    if (TryToOpen(device, id)) return true;
-  } catch (const std::exception& error) {
-    VESK_LOG_ERROR(console, "Failed to open capture device ID {}: {}", id, error.what());
-  }
-  // A failed attempt may have left it streaming, half configured.
+void Close(CaptureDevice& device, uint32_t id) {
   try {
     device.close();
   } catch (const std::exception& error) {
     VESK_LOG_ERROR(console, "Failed to close capture device ID {}: {}", id, error.what());
   }
+}
+
+}  // namespace
+
+bool DeviceLayer::OpenDevice(const std::shared_ptr<CaptureDevice>& device, uint32_t id) {
+  try {
+    if (TryToOpen(*device, id)) return true;
+  } catch (const firmware_out_of_date& versions) {
+    outdated_.push_back({id, device, versions});
+    return false;
+  } catch (const std::exception& error) {
+    VESK_LOG_ERROR(console, "Failed to open capture device ID {}: {}", id, error.what());
+  }
+  // A failed attempt may have left it streaming, half configured.
+  Close(*device, id);
   return false;
 }
 
 bool DeviceLayer::TryToOpen(CaptureDevice& device, uint32_t id) {
   VESK_LOG_INFO(console, "Opening capture device with ID {}", id);
-  try {
-    if (!device.is_open() && !device.open()) {
-      VESK_LOG_ERROR(console, "Failed to open capture device ID {}", id);
-      return false;
-    }
-  } catch (const firmware_out_of_date& versions) {
-    UpdateFirmware(dynamic_cast<uvc::CaptureDevice&>(device), id, versions);
-    return false;  // the camera restarts and comes back as a new device
+  if (!device.is_open() && !device.open()) {
+    VESK_LOG_ERROR(console, "Failed to open capture device ID {}", id);
+    return false;
   }
 
   const std::string firmware = device.get_firmware_version();
@@ -44,6 +50,14 @@ bool DeviceLayer::TryToOpen(CaptureDevice& device, uint32_t id) {
                 firmware, serial_number);
   failed_updates_.erase(serial_number);
   return true;
+}
+
+/// An updated camera restarts and comes back as a new device.
+void DeviceLayer::UpdateOutdated() {
+  for (const auto& [id, device, versions] : std::exchange(outdated_, {})) {
+    if (auto* camera = dynamic_cast<uvc::CaptureDevice*>(device.get())) UpdateFirmware(*camera, id, versions);
+    Close(*device, id);
+  }
 }
 
 void DeviceLayer::UpdateFirmware(uvc::CaptureDevice& camera, uint32_t id,

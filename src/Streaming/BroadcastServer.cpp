@@ -59,6 +59,7 @@ using websocketpp::http::status_code::forbidden;
 constexpr int kMostPending = 4;          ///< messages of a kind that may wait for the server's thread
 constexpr size_t kMostUnsent = 4 << 20;  ///< bytes that a slow client may leave unread
 constexpr size_t kMostUnreadAnswers = 16 << 20;
+constexpr size_t kLongRequest = 4 << 10;
 constexpr long kRetryDelay = 3000;         ///< milliseconds until a port that is taken is tried again
 constexpr float kLargestScaledSize = 200;  ///< pixels
 
@@ -95,6 +96,17 @@ std::string withValidUtf8(const std::string& text) {
   }
   if (start < text.size()) valid += "\uFFFD";
   return valid;
+}
+
+/// The type of a request, or the name of a plain-text command. To read long ones takes long, so they are a
+/// kind of their own.
+std::string kindOf(const std::string& request) {
+  if (request.size() > kLongRequest) return "long";
+  try {
+    return JsonMessage::parse(request).getType();
+  } catch (const std::exception&) {
+    return request.substr(0, request.find(':'));
+  }
 }
 
 std::string describe(const std::exception& error) {
@@ -211,7 +223,8 @@ void broadcast_server::on_message(const Connection& client, const std::string& t
 /// While nothing is read from a connection, only its request holds it.
 void broadcast_server::beginRequest(const Connection& client) {
   const auto connection = endpoint_->get_con_from_hdl(client);
-  requestThreads_.post([this, connection, text = connection->requests.front()]() mutable {
+  const std::string& next = connection->requests.front();
+  requestThreads_.post(kindOf(next), [this, connection, text = next]() mutable {
     asio::post(endpoint_->get_io_service(), [this, connection = std::move(connection),
                                              answer = answer(text)] { endRequest(connection, answer); });
   });

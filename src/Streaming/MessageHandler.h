@@ -9,8 +9,8 @@ namespace vesk {
 
 /// Answers some of the control channel's requests. Handlers are asked in the order of their registration; the
 /// first answer wins, an empty one leaves the request to the next. An exception becomes an error answer.
-/// Several threads ask at once, one for each client that has a request: a slow handler holds up nobody
-/// else's.
+/// Several threads ask at once, each for another client: requests that take long hold up only those of their
+/// type.
 class IMessageHandler {
  public:
   virtual ~IMessageHandler() = default;

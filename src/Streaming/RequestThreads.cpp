@@ -1,20 +1,27 @@
 #include "Streaming/RequestThreads.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace vesk {
+namespace {
+
+constexpr int kThreads = 16;
+constexpr size_t kMostOfAKind = 3;
+
+}  // namespace
 
 RequestThreads::RequestThreads() {
-  for (int i = 0; i < 4; ++i) threads_.emplace_back("control request", [this] { work(); });
+  for (int i = 0; i < kThreads; ++i) threads_.emplace_back("control request", [this] { work(); });
 }
 
 RequestThreads::~RequestThreads() { stop({}); }
 
-void RequestThreads::post(std::function<void()> request) {
+void RequestThreads::post(std::string kind, std::function<void()> request) {
   {
     const std::lock_guard lock(mutex_);
     if (stopped_) return;
-    waiting_.push_back(std::move(request));
+    waiting_.push_back({std::move(kind), std::move(request)});
   }
   changed_.notify_all();
 }
@@ -24,28 +31,34 @@ void RequestThreads::stop(std::chrono::milliseconds patience) {
   stopped_ = true;
   waiting_.clear();
   changed_.notify_all();
-  changed_.wait_for(lock, patience, [this] { return in_hand_ == 0; });
+  changed_.wait_for(lock, patience, [this] { return in_hand_.empty(); });
 }
 
 bool RequestThreads::areBusy() const {
   const std::lock_guard lock(mutex_);
-  return in_hand_ != 0;
+  return !in_hand_.empty();
+}
+
+std::deque<RequestThreads::Request>::iterator RequestThreads::findNext() {
+  return std::find_if(waiting_.begin(), waiting_.end(),
+                      [this](const Request& request) { return in_hand_.count(request.kind) < kMostOfAKind; });
 }
 
 void RequestThreads::work() {
   std::unique_lock lock(mutex_);
   while (true) {
-    changed_.wait(lock, [this] { return stopped_ || !waiting_.empty(); });
+    auto next = waiting_.end();
+    changed_.wait(lock, [&] { return stopped_ || (next = findNext()) != waiting_.end(); });
     if (stopped_) return;
 
-    std::function<void()> request = std::move(waiting_.front());
-    waiting_.pop_front();
-    ++in_hand_;
+    Request request = std::move(*next);
+    waiting_.erase(next);
+    const auto in_hand = in_hand_.insert(request.kind);
     lock.unlock();
-    request();
-    request = nullptr;  // with all that it holds
+    request.run();
+    request = {};  // with all that it holds
     lock.lock();
-    --in_hand_;
+    in_hand_.erase(in_hand);
     changed_.notify_all();
   }
 }

@@ -17,6 +17,22 @@ constexpr milliseconds kIdlePause{50};
 constexpr milliseconds kPause{5};
 constexpr milliseconds kRepeatPause{1};  // when the next sample isn't there yet
 
+void apply(const Message& change, CaptureDevice& device) {
+  if (change.type() == Message::Brightness) device.adjust_brightness(valueOf<BrightnessMessage>(change));
+  if (change.type() == Message::Gain) device.set_gain(valueOf<GainMessage>(change));
+  if (change.type() == Message::LedPulseWidth)
+    device.set_led_pulse_width(valueOf<LedPulseWidthMessage>(change));
+  if (change.type() == Message::ISPEnabled) device.set_isp_enabled(valueOf<ISPEnabledMessage>(change));
+  if (change.type() == Message::Exposure) {
+    const auto& [exposure, force] = valueOf<ExposureMessage>(change);
+    device.set_exposure(exposure, force);
+  }
+  if (change.type() == Message::Framerate) {
+    const double fps = valueOf<FramerateMessage>(change);
+    if (!device.set_fps(fps)) VESK_LOG_ERROR(console, "Could not set device framerate to {}", fps);
+  }
+}
+
 template <typename TimePoint, typename Duration>
 bool isDue(const std::optional<TimePoint>& last, TimePoint now, Duration interval) {
   return !last || now - *last > interval;
@@ -99,14 +115,8 @@ void AuxiliaryLoop::turn() {
 }
 
 void AuxiliaryLoop::applySettings() {
-  CaptureDevice& device = *state_.device;
-  DeviceSettings& settings = state_.settings;
-  if (const auto step = settings.wanted_brightness_step.take()) device.adjust_brightness(*step);
-  if (const auto gain = settings.wanted_gain.take()) device.set_gain(*gain);
-  if (const auto width = settings.wanted_led_pulse_width.take()) device.set_led_pulse_width(*width);
-  if (const auto fps = settings.wanted_frame_rate.take()) state_.setFrameRate(*fps);
-  if (const auto exposure = settings.wanted_exposure.take())
-    device.set_exposure(exposure->value, exposure->force);
+  const std::lock_guard lock(state_.settings.writing);
+  while (const auto change = state_.settings.take()) apply(*change, *state_.device);
 }
 
 void AuxiliaryLoop::readSettings() {

@@ -1,51 +1,62 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <deque>
+#include <memory>
 #include <mutex>
-#include <optional>
 #include <utility>
+
+#include "TrackingRunner/Messages.h"
 
 namespace vesk::tracking_runner {
 
-/// A setting on its way to the device. A newer value replaces one that hasn't been taken yet.
-template <typename T>
-class Pending {
+/// The settings of a device, which takes its time to answer. The tracking thread leaves changes here, in the
+/// order in which they were asked for; the auxiliary thread brings them to the device. Any thread reads the
+/// present values.
+class DeviceSettings {
  public:
-  void set(T value) {
+  using Change = std::shared_ptr<const Message>;
+
+  /// Replaces an older one of its kind.
+  void push(Change change) {
     const std::lock_guard lock(mutex_);
-    value_ = value;
+    removeLike(change->type());
+    changes_.push_back(std::move(change));
   }
-  std::optional<T> take() {
+  /// The oldest; empty when there is none.
+  Change take() {
     const std::lock_guard lock(mutex_);
-    return std::exchange(value_, std::nullopt);
+    if (changes_.empty()) return nullptr;
+    Change oldest = std::move(changes_.front());
+    changes_.pop_front();
+    return oldest;
+  }
+  void drop(Message::Type type) {
+    const std::lock_guard lock(mutex_);
+    removeLike(type);
   }
 
- private:
-  std::mutex mutex_;
-  std::optional<T> value_;
-};
-
-struct Exposure {
-  uint64_t value = 0;
-  bool force = false;
-};
-
-/// The settings of a device, which takes its time to answer. Any thread asks for new values and reads the
-/// present ones here; the auxiliary thread alone talks to the device.
-struct DeviceSettings {
-  Pending<Exposure> wanted_exposure;
-  Pending<int32_t> wanted_gain;
-  Pending<uint64_t> wanted_led_pulse_width;
-  Pending<double> wanted_frame_rate;
-  /// By what share the images are to become brighter.
-  Pending<float> wanted_brightness_step;
+  /// Held while changes are taken and brought to the device, also by the model selection, so that none is
+  /// undone by an older one.
+  std::mutex writing;
 
   // As last seen at the device.
   std::atomic<uint64_t> exposure = 0;
   std::atomic<int32_t> gain = 0;
   std::atomic<uint64_t> led_pulse_width = 0;
   std::atomic<double> frame_rate = 0;
+
+ private:
+  void removeLike(Message::Type type) {
+    changes_.erase(std::remove_if(changes_.begin(), changes_.end(),
+                                  [=](const Change& change) { return change->type() == type; }),
+                   changes_.end());
+  }
+
+  std::mutex mutex_;  ///< guards the changes
+  std::deque<Change> changes_;
 };
 
 }  // namespace vesk::tracking_runner

@@ -10,11 +10,6 @@ namespace {
 
 using Reason = TrackingRunner::StatusReason;
 
-template <typename M>
-const auto& valueOf(const Message& message) {
-  return static_cast<const M&>(message).value;
-}
-
 /// Takes over what is wanted, if anything. False when that changes nothing.
 template <typename T, typename U>
 bool update(T& value, const std::optional<U>& wanted) {
@@ -31,10 +26,9 @@ void MessageApplier::applyAll() {
     VESK_LOG_WARN(console, "Queue Size is growing, current size: {}", waiting);
 
   started_ = stopped_ = false;
-  if (needs_model_ && hasModel()) startTracking();  // a switch has found one since
   while (const auto message = state_.messages.take()) {
     try {
-      apply(*message);
+      apply(message);
     } catch (const std::exception& error) {
       VESK_LOG_ERROR(console, "A change of type {} failed: {}", message->type(), error.what());
     }
@@ -44,7 +38,8 @@ void MessageApplier::applyAll() {
   if (started_) state_.reportStatus(Reason::TrackingStarted);
 }
 
-void MessageApplier::apply(const Message& message) {
+void MessageApplier::apply(const MessageQueue::Item& item) {
+  const Message& message = *item;
   switch (message.type()) {
     case Message::Stop:
       state_.stop.give();
@@ -58,7 +53,8 @@ void MessageApplier::apply(const Message& message) {
     case Message::TrackIfRecorded:
       only_recorded_ = true;
       return;
-    case Message::RecordingStarted:
+    case Message::Wake:
+      if (needs_model_) startTracking();
       return;
     case Message::ImageMask:
       return setImageMask(valueOf<ImageMaskMessage>(message));
@@ -67,13 +63,16 @@ void MessageApplier::apply(const Message& message) {
     case Message::AutoexposureEnabled:
       return switchAutoExposure(valueOf<AutoexposureEnabledMessage>(message));
     case Message::ISPEnabled:
-      return state_.device->set_isp_enabled(valueOf<ISPEnabledMessage>(message));
+    case Message::Exposure:
+    case Message::Gain:
+    case Message::LedPulseWidth:
+      return state_.settings.push(item);
     case Message::EnableMultiModelMode:
       return enableMultiModel(static_cast<const EnableMultiModelModeMessage&>(message));
     case Message::DisableMultiModelMode:
       return disableMultiModel();
     case Message::Framerate:
-      return setFrameRate(valueOf<FramerateMessage>(message));
+      return setFrameRate(item);
     case Message::FiducialsDetected:
       return markers_.report(valueOf<FiducialsDetectedMessage>(message));
     case Message::ModelEvaluationPaused:
@@ -107,7 +106,10 @@ bool MessageApplier::hasModel() const {
 
 void MessageApplier::startTracking() {
   needs_model_ = true;
-  if (!hasModel() && !models_.select(state_.currentStatus().tracking_mode)) return state_.setCanTrack(false);
+  if (!hasModel()) {
+    if (models_.isSwitching()) return;
+    if (!models_.select(state_.currentStatus().tracking_mode)) return state_.setCanTrack(false);
+  }
   needs_model_ = false;
   if (state_.tracking.exchange(true)) return;
   started_ = true;
@@ -137,20 +139,23 @@ void MessageApplier::reload(const ReloadMessage& message) {
     const std::lock_guard lock(state_.mutex);
     mode = state_.status.tracking_mode;
     changed |= update(mode, message.tracking_mode);
-    changed |= update(state_.requested_hints, message.hints);
+    if (update(state_.requested_hints, message.hints)) {
+      changed = true;
+      state_.frame_rate_is_newer = false;
+    }
     changed |= update(state_.model_preference, message.model_preference);
   }
-  if (changed) models_.startSwitch(mode, message.thresholds.has_value());
+  if (changed) return models_.startSwitch(mode, message.thresholds.has_value());
+  // Somebody else may have asked for another one and been overtaken.
+  if (message.tracking_mode) state_.reportStatus(Reason::ModelSelected);
 }
 
 void MessageApplier::turnCamera(CameraOrientation orientation) {
   if (orientation == state_.currentStatus().camera_orientation) return;
   {
-    const std::lock_guard lock(state_.evaluator_lock);
+    const std::lock_guard tracker_lock(state_.evaluator_lock);
     state_.hand_tracker->set_camera_orientation(orientation, state_.device);
-  }
-  state_.setCalibration(state_.device->get_calibration());
-  {
+    state_.setCalibration(state_.device->get_calibration());
     const std::lock_guard lock(state_.mutex);
     state_.status.camera_orientation = orientation;
   }
@@ -161,10 +166,8 @@ void MessageApplier::turnCamera(CameraOrientation orientation) {
 void MessageApplier::setImageMask(const MaskConfig& mask) {
   if (mask == state_.currentStatus().image_mask) return;
   {
-    const std::lock_guard lock(state_.evaluator_lock);
+    const std::lock_guard tracker_lock(state_.evaluator_lock);
     state_.hand_tracker->set_image_mask(mask, state_.currentCalibration());
-  }
-  {
     const std::lock_guard lock(state_.mutex);
     state_.status.image_mask = mask;
   }
@@ -177,7 +180,7 @@ void MessageApplier::switchImages(bool on) {
     state_.status.images_on = on;
   }
   state_.reportStatus(Reason::ImagesSwitched);
-  VESK_LOG_INFO(console, "ImageStreaming has been {}", on ? "Enabled" : "Disabled");
+  VESK_LOG_DEBUG(console, "ImageStreaming has been {}", on ? "Enabled" : "Disabled");
 }
 
 void MessageApplier::switchAutoExposure(bool enabled) {
@@ -213,6 +216,7 @@ void MessageApplier::enableMultiModel(const EnableMultiModelModeMessage& message
     state_.status.can_track = true;
   }
   state_.listener.onDevicesChanged();
+  if (needs_model_) startTracking();
 }
 
 void MessageApplier::disableMultiModel() {
@@ -235,8 +239,18 @@ void MessageApplier::disableMultiModel() {
   if (single_model_.reload) reload(ReloadMessage(true));
 }
 
-void MessageApplier::setFrameRate(double fps) {
-  if (!state_.setFrameRate(fps)) VESK_LOG_ERROR(console, "Could not set device framerate to {}", fps);
+void MessageApplier::setFrameRate(const MessageQueue::Item& message) {
+  const double fps = valueOf<FramerateMessage>(*message);
+  if (!state_.device->is_valid_fps(fps)) {
+    VESK_LOG_ERROR(console, "Could not set device framerate to {}", fps);
+    return;
+  }
+  {
+    const std::lock_guard lock(state_.mutex);
+    state_.requested_frame_rate = fps;
+    state_.frame_rate_is_newer = true;
+  }
+  state_.settings.push(message);
 }
 
 void MessageApplier::pauseEvaluation(bool paused) {

@@ -14,11 +14,11 @@ class MessageApplier {
   MessageApplier(RunnerState& state, ModelSelector& models, FrameTracker& frames, MarkerTracking& markers)
       : state_(state), models_(models), frames_(frames), markers_(markers) {}
 
-  /// Applies what is in the queue, up to a message that switches the model. A message that fails is logged.
+  /// Applies what is in the queue, but for what waits for another model. A message that fails is logged.
   void applyAll();
 
  private:
-  void apply(const Message& message);
+  void apply(const MessageQueue::Item& item);
   /// Those that would have to reach every model at once.
   void applyToSingleModel(const Message& message);
 
@@ -34,7 +34,7 @@ class MessageApplier {
   void switchAutoExposure(bool enabled);
   void enableMultiModel(const EnableMultiModelModeMessage& message);
   void disableMultiModel();
-  void setFrameRate(double fps);
+  void setFrameRate(const MessageQueue::Item& message);
   void pauseEvaluation(bool paused);
 
   RunnerState& state_;

@@ -1,17 +1,17 @@
 #include "TrackingRunner/MessageQueue.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 namespace vesk::tracking_runner {
 namespace {
 
-const ReloadMessage* asReload(const MessageQueue::Item& message) {
-  return message->type() == Message::Reload ? static_cast<const ReloadMessage*>(message.get()) : nullptr;
-}
+bool isReload(const MessageQueue::Item& message) { return message->type() == Message::Reload; }
 
-/// Each change of the tracking mode is answered, so none may vanish.
-bool canJoin(const ReloadMessage& first, const ReloadMessage& second) {
-  return !first.tracking_mode || !second.tracking_mode || first.tracking_mode == second.tracking_mode;
+bool changesModel(const MessageQueue::Item& message) {
+  return isReload(message) || message->type() == Message::EnableMultiModelMode ||
+         message->type() == Message::DisableMultiModelMode;
 }
 
 }  // namespace
@@ -19,41 +19,48 @@ bool canJoin(const ReloadMessage& first, const ReloadMessage& second) {
 void MessageQueue::push(Item message) {
   const std::lock_guard lock(mutex_);
   if (closed_) return;
-  const ReloadMessage* last = messages_.empty() ? nullptr : asReload(messages_.back());
-  const ReloadMessage* next = asReload(message);
-  if (last && next && canJoin(*last, *next))
-    messages_.back() = std::make_shared<ReloadMessage>(*last, *next);
-  else
-    messages_.push_back(std::move(message));
+  const auto last = std::find_if(messages_.rbegin(), messages_.rend(), changesModel);
+  if (last != messages_.rend() && isReload(*last) && isReload(message)) {
+    message = std::make_shared<ReloadMessage>(static_cast<const ReloadMessage&>(**last),
+                                              static_cast<const ReloadMessage&>(*message));
+    messages_.erase(std::next(last).base());
+  }
+  messages_.push_back(std::move(message));
   changed_.notify_all();
+}
+
+std::deque<MessageQueue::Item>::const_iterator MessageQueue::next() const {
+  return std::find_if(messages_.begin(), messages_.end(),
+                      [this](const Item& message) { return !model_is_held_ || !changesModel(message); });
 }
 
 MessageQueue::Item MessageQueue::take() {
   const std::lock_guard lock(mutex_);
-  if (!ready()) return nullptr;
-  Item oldest = std::move(messages_.front());
-  messages_.pop_front();
-  return oldest;
+  const auto oldest = next();
+  if (oldest == messages_.end()) return nullptr;
+  Item message = *oldest;
+  messages_.erase(oldest);
+  return message;
 }
 
 size_t MessageQueue::size() const {
   const std::lock_guard lock(mutex_);
-  return held_ ? 0 : messages_.size();
+  return messages_.size();
 }
 
 void MessageQueue::wait(std::chrono::milliseconds timeout) {
   std::unique_lock lock(mutex_);
-  changed_.wait_for(lock, timeout, [this] { return closed_ || ready(); });
+  changed_.wait_for(lock, timeout, [this] { return closed_ || next() != messages_.end(); });
 }
 
-void MessageQueue::hold() {
+void MessageQueue::holdModel() {
   const std::lock_guard lock(mutex_);
-  held_ = true;
+  model_is_held_ = true;
 }
 
-void MessageQueue::release() {
+void MessageQueue::releaseModel() {
   const std::lock_guard lock(mutex_);
-  held_ = false;
+  model_is_held_ = false;
   changed_.notify_all();
 }
 

@@ -49,8 +49,12 @@ class Message {
     FiducialsDetected = 12,
     ModelEvaluationPaused = 13,
     FiducialTrackerState = 14,
-    TrackIfRecorded = 15,   ///< for nobody but a recording, if there is one
-    RecordingStarted = 16,  ///< wakes the thread
+    TrackIfRecorded = 15,  ///< for nobody but a recording, if there is one
+    Wake = 16,             ///< A recording has started, or the switch to another model has ended.
+    Exposure = 17,
+    Gain = 18,
+    LedPulseWidth = 19,
+    Brightness = 20,
   };
 
   virtual ~Message() = default;
@@ -71,6 +75,16 @@ class ValueMessage : public ControlMessage<T> {
   const Value value;
 };
 
+template <typename M>
+const auto& valueOf(const Message& message) {
+  return static_cast<const M&>(message).value;
+}
+
+struct Exposure {
+  uint64_t value = 0;
+  bool force = false;
+};
+
 /// The markers in one image, with what the camera was like then: it may have been turned since.
 struct MarkersFound {
   std::vector<qm::fiducial::Data> markers;
@@ -86,6 +100,11 @@ using ISPEnabledMessage = ValueMessage<Message::ISPEnabled, bool>;
 using FiducialsDetectedMessage = ValueMessage<Message::FiducialsDetected, MarkersFound>;
 using ModelEvaluationPausedMessage = ValueMessage<Message::ModelEvaluationPaused, bool>;
 using FiducialTrackerStateMessage = ValueMessage<Message::FiducialTrackerState, bool>;
+using ExposureMessage = ValueMessage<Message::Exposure, Exposure>;
+using GainMessage = ValueMessage<Message::Gain, int32_t>;
+using LedPulseWidthMessage = ValueMessage<Message::LedPulseWidth, uint64_t>;
+/// By what share the images are to become brighter.
+using BrightnessMessage = ValueMessage<Message::Brightness, float>;
 
 /// Selects a model anew when something given here differs from what the runner has, or always when forced.
 class ReloadMessage : public ControlMessage<Message::Reload> {

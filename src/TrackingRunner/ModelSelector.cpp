@@ -11,6 +11,9 @@
 namespace vesk::tracking_runner {
 namespace {
 
+/// However often clients change their minds, the hands get some time with each model.
+constexpr std::chrono::milliseconds kPauseBetweenSwitches(200);
+
 ModelQuery queryFor(CaptureDevice& device, TrackingMode mode) {
   ModelQuery query;
   query.deviceName = device.get_device_type();
@@ -85,9 +88,10 @@ std::vector<ModelInfo> ModelSelector::findCandidates(TrackingMode mode,
   return manager->getPlatformModels(queryFor(*state_.device, mode));
 }
 
-bool ModelSelector::hasCandidates() const {
+bool ModelSelector::canSelect() {
   try {
-    return !findCandidates(state_.currentStatus().tracking_mode).empty();
+    const std::vector<ModelInfo> candidates = findCandidates(state_.currentStatus().tracking_mode);
+    return !candidates.empty() && choose(candidates);
   } catch (const std::exception& error) {
     VESK_LOG_ERROR(console, "Looking for models failed: {}", error.what());
     return false;
@@ -139,11 +143,7 @@ bool ModelSelector::use(const Choice& choice, TrackingMode mode, bool renew) {
     if (!evaluator) return false;
   }
 
-  SelectionAttributes attributes = choice.attributes;
-  keepFrameRate(attributes);
-  // Also when a user has named the model: it finds nothing without dark frames.
-  if (choice.model.getFrameSubtraction()) trySet(attributes.frameSubtraction, true);
-  if (!state_.device->applySelectionAttributes(attributes)) {
+  if (!applyAttributes(choice)) {
     VESK_LOG_ERROR(console, "Failed to apply selection attributes to capture device");
     return false;
   }
@@ -161,30 +161,34 @@ bool ModelSelector::isRunning(const ModelInfo& model) const {
   return isSameModel(previous, model);
 }
 
-/// Only a hint weighs more than what the user has asked for.
-void ModelSelector::keepFrameRate(SelectionAttributes& attributes) const {
-  if (attributes.framerate.locked) return;
-  std::optional<double> requested;
+bool ModelSelector::applyAttributes(const Choice& choice) const {
+  SelectionAttributes attributes = choice.attributes;
+  // Also when a user has named the model: it finds nothing without dark frames.
+  if (choice.model.getFrameSubtraction()) trySet(attributes.frameSubtraction, true);
+
+  const std::lock_guard writing(state_.settings.writing);
+  state_.settings.drop(Message::Framerate);
   {
     const std::lock_guard lock(state_.mutex);
-    requested = state_.requested_frame_rate;
+    // Only newer hints weigh more than what the user has asked for.
+    const bool is_hinted = attributes.framerate.locked && !state_.frame_rate_is_newer;
+    if (state_.requested_frame_rate && !is_hinted) attributes.framerate.value = state_.requested_frame_rate;
   }
-  if (requested) trySet(attributes.framerate, *requested);
+  return state_.device->applySelectionAttributes(attributes);
 }
 
 void ModelSelector::install(std::unique_ptr<IEvaluator> evaluator, const Choice& choice, TrackingMode mode,
                             bool has_thresholds) {
-  const TrackingRunner::Status status = state_.currentStatus();
-  const std::shared_ptr<const Calibration> calibration = state_.currentCalibration();
   std::vector<ModelInfo> models;
   if (evaluator) models.push_back(evaluator->getModel());
   {
     HandTracker& hand_tracker = *state_.hand_tracker;
     const std::lock_guard lock(state_.evaluator_lock);
+    const TrackingRunner::Status status = state_.currentStatus();
     if (evaluator) hand_tracker.set_evaluator(std::move(evaluator));
     // The attributes may have changed the calibration, which a new model learns with the orientation.
     hand_tracker.set_camera_orientation(status.camera_orientation, state_.device);
-    hand_tracker.set_image_mask(status.image_mask, calibration);
+    hand_tracker.set_image_mask(status.image_mask, state_.currentCalibration());
   }
 
   const std::lock_guard lock(state_.mutex);
@@ -198,15 +202,20 @@ void ModelSelector::install(std::unique_ptr<IEvaluator> evaluator, const Choice&
 
 void ModelSelector::startSwitch(TrackingMode mode, bool renew) {
   finishSwitch();
-  state_.messages.hold();
+  state_.messages.holdModel();
+  is_switching_ = true;
   try {
     thread_ = platform::Thread("model switch", [=] {
       switchModel(mode, renew);
-      state_.messages.release();
+      is_switching_ = false;
+      state_.messages.push(std::make_shared<ControlMessage<Message::Wake>>());
+      state_.stop.pause(kPauseBetweenSwitches);
+      state_.messages.releaseModel();
     });
   } catch (const std::system_error& error) {
     VESK_LOG_ERROR(console, "The model can't be switched: {}", error.what());
-    state_.messages.release();
+    is_switching_ = false;
+    state_.messages.releaseModel();
   }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -16,7 +17,7 @@ namespace vesk::tracking_runner {
 /// Chooses the model for a runner's device and puts it to work, while frames go on with the one before.
 ///
 /// Belongs to the tracking thread. `startSwitch` works on a thread of its own; until that ends, the message
-/// queue is held, so that hints and mode don't change under it.
+/// queue holds what would change hints and mode under it.
 class ModelSelector {
  public:
   explicit ModelSelector(RunnerState& state) : state_(state) {}
@@ -26,10 +27,13 @@ class ModelSelector {
   /// runs already is loaded again only to `renew` it. Throws what the catalogue and the device throw.
   bool select(TrackingMode mode, bool renew = false);
 
-  /// Whether there is a model that could be selected for the present mode.
-  bool hasCandidates() const;
+  /// Whether there is a model that fits the device in the present mode. Not during a switch,
+  /// which chooses one itself.
+  bool canSelect();
 
   void startSwitch(TrackingMode mode, bool renew);
+  /// Its end wakes the tracking thread.
+  bool isSwitching() const { return is_switching_; }
   void finishSwitch() { thread_.join(); }
 
  private:
@@ -46,13 +50,15 @@ class ModelSelector {
   std::optional<Choice> choose(const std::vector<ModelInfo>& candidates);
   bool use(const Choice& choice, TrackingMode mode, bool renew);
   bool isRunning(const ModelInfo& model) const;
-  void keepFrameRate(SelectionAttributes& attributes) const;
+  /// Sets up the device for the model. False when it refuses.
+  bool applyAttributes(const Choice& choice) const;
   void install(std::unique_ptr<IEvaluator> evaluator, const Choice& choice, TrackingMode mode,
                bool has_thresholds);
   void switchModel(TrackingMode mode, bool renew);
 
   RunnerState& state_;
   std::optional<double> own_frame_rate_;  ///< of the device, without hints
+  std::atomic<bool> is_switching_ = false;
   platform::Thread thread_;
 };
 

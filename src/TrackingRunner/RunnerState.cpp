@@ -47,7 +47,7 @@ TrackingRunner::Source RunnerState::source() const {
     source.transforms = transforms;
     source.tracking_mode = status.tracking_mode;
   }
-  source.transforms.deviceTransform = device->get_device_transform();
+  source.transforms.deviceTransform = device->get_device_transform(source.transforms.toLegacyFrame);
   return source;
 }
 
@@ -96,13 +96,6 @@ void RunnerState::applyThresholds() {
     const std::optional<std::string> same_model;
     messages.push(std::make_shared<ReloadMessage>(std::nullopt, same_hints, same_model, latest));
   }
-}
-
-bool RunnerState::setFrameRate(double fps) {
-  if (!device->set_fps(fps)) return false;
-  const std::lock_guard lock(mutex);
-  requested_frame_rate = fps;
-  return true;
 }
 
 void RunnerState::reportStatus(TrackingRunner::StatusReason reason) const {

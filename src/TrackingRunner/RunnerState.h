@@ -39,8 +39,6 @@ struct RunnerState {
   void setCanTrack(bool can_track);
   /// Brings the thresholds of clients to the running model, if there is one. Throws when it has its own.
   void applyThresholds();
-  /// Waits for the device. False when it refuses.
-  bool setFrameRate(double fps);
   void reportStatus(TrackingRunner::StatusReason reason) const;
   /// Happens once, whatever stays away.
   bool claimBrokenDeviceReport() { return !broken_device_reported_.exchange(true); }
@@ -76,7 +74,8 @@ struct RunnerState {
   std::string specific_model_path;             ///< of the one archive to choose from, if not empty
   ThresholdMap thresholds;                     ///< of clients
   bool has_thresholds = false;                 ///< The running model was loaded with some.
-  std::optional<double> requested_frame_rate;  ///< the last one that the device has accepted
+  std::optional<double> requested_frame_rate;  ///< by the user
+  bool frame_rate_is_newer = false;            ///< than the requested hints
 
  private:
   std::atomic<bool> broken_device_reported_ = false;

@@ -58,7 +58,8 @@ std::optional<TrackingLoop::End> TrackingLoop::turn() {
   messages_.applyAll();
   if (state_.stop.given()) return End::Wanted;
   if (!state_.tracking) {
-    if (!state_.currentStatus().can_track) state_.setCanTrack(models_.hasCandidates());
+    // A switch finds out by itself, and may take long.
+    if (!state_.currentStatus().can_track && !models_.isSwitching()) state_.setCanTrack(models_.canSelect());
     state_.messages.wait(std::chrono::seconds(1));
     return {};
   }

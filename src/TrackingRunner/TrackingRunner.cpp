@@ -65,7 +65,10 @@ TrackingRunner::TrackingRunner(const Config& config, Listener& listener, uint32_
   const TrackingMode mode = state_->status.tracking_mode;
   VESK_LOG_INFO(console, "Created TrackingRunner, default mode {}", TrackingModeToString(mode));
   state_->hand_tracker = state_->resources->createHandTracker(
-      device_, [&settings = state_->settings](float step) { settings.wanted_brightness_step.set(step); },
+      device_,
+      [&settings = state_->settings](float step) {
+        settings.push(std::make_shared<tracking_runner::BrightnessMessage>(step));
+      },
       mode, config);
   state_->hand_tracker->set_camera_orientation(orientation, device_);
   state_->status.auto_exposure_enabled = state_->hand_tracker->is_auto_exposure_enabled();
@@ -106,34 +109,11 @@ TrackingRunner::Status TrackingRunner::status() const { return state_->currentSt
 
 TrackingRunner::Source TrackingRunner::source() const { return state_->source(); }
 
-bool TrackingRunner::setExposure(uint64_t exposure, bool force) {
-  state_->settings.wanted_exposure.set({exposure, force});
-  return true;
-}
-
 uint64_t TrackingRunner::getExposure() const { return state_->settings.exposure; }
-
-bool TrackingRunner::setGain(double gain) {
-  using Gain = std::numeric_limits<int32_t>;
-  if (std::isnan(gain)) return false;
-  state_->settings.wanted_gain.set(static_cast<int32_t>(std::clamp<double>(gain, Gain::min(), Gain::max())));
-  return true;
-}
 
 double TrackingRunner::getGain() const { return state_->settings.gain; }
 
-bool TrackingRunner::setLedPulseWidth(uint64_t width) {
-  state_->settings.wanted_led_pulse_width.set(width);
-  return true;
-}
-
 uint64_t TrackingRunner::getLedPulseWidth() const { return state_->settings.led_pulse_width; }
-
-bool TrackingRunner::setFramerate(double fps) {
-  if (!device_->is_valid_fps(fps)) return false;
-  state_->settings.wanted_frame_rate.set(fps);
-  return true;
-}
 
 double TrackingRunner::getFramerate() const { return state_->settings.frame_rate; }
 
@@ -144,12 +124,12 @@ bool TrackingRunner::setDeviceTransform(const Eigen::Matrix4f& transform, Coordi
     throw std::runtime_error("Cannot set device tranform for this type of device.");
   const std::shared_ptr<const Calibration> calibration = state_->currentCalibration();
   if (!calibration) throw std::runtime_error("Cannot set device transform: device calibration not found");
-  if (origin == calibration->get_native_frame()) return device_->set_device_transform(transform);
-
   const std::optional<Matrix4> to_origin = calibration->get_transform_to(origin);
   if (!to_origin)
     throw std::runtime_error("Cannot set device transform: no conversion from specified origin");
-  return device_->set_device_transform(transform * Eigen::Matrix4f(*to_origin));
+  if (origin == CoordinateFrame::VeskLegacy)
+    return device_->set_device_transform(transform, Eigen::Matrix4f(*to_origin));
+  return device_->set_device_transform(transform * Eigen::Matrix4f(*to_origin), {});
 }
 
 bool TrackingRunner::unsetDeviceTransform() {
@@ -210,7 +190,7 @@ std::shared_ptr<const Calibration> TrackingRunner::getCalibration() const {
 void TrackingRunner::startRecording(const RecordingSettings& settings, bool pause_tracking) {
   state_->recording.start(settings, pause_tracking);
   using namespace tracking_runner;
-  pushMessage(std::make_shared<ControlMessage<Message::RecordingStarted>>());
+  pushMessage(std::make_shared<ControlMessage<Message::Wake>>());
 }
 
 bool TrackingRunner::isRecording() const { return state_->recording.isRunning(); }

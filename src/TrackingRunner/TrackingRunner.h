@@ -144,15 +144,10 @@ class TrackingRunner {
   /// The runner's calibration and transforms, with the device's transform as it is now.
   Source source() const;
 
-  // Requests. The settings are applied a little later and read back as they were last seen at the device.
-  bool setExposure(uint64_t exposure, bool force);
+  // As last seen at the device. Messages change them.
   uint64_t getExposure() const;
-  bool setGain(double gain);
   double getGain() const;
-  bool setLedPulseWidth(uint64_t width);
   uint64_t getLedPulseWidth() const;
-  /// False when the device has no such rate.
-  bool setFramerate(double fps);
   double getFramerate() const;
 
   bool setImmersed(bool immersed);

@@ -46,21 +46,11 @@ MaskConfig Clamped(MaskConfig mask) {
 /// The shortest number that reads back as the float: 0.1 and not 0.10000000149011612.
 Value Short(float number) { return Value(fmt::format("{}", number)).as<double>(); }
 
-/// The setting if it is of the right kind. Any other is as good as none.
-template <typename Kind>
-Kind GetChecked(const Config& store, const settings::OptionalSetting<Kind>& setting) {
-  const std::optional<Value> value = store.getOptional<Value>(setting.key);
-  if (!value) return {};
-  if (value->is<Kind>()) return value->as<Kind>();
-  VESK_LOG(console, error, "vesk::ClientConfig::ClientConfig", "Ignoring \"{}\", which must be {}",
-           setting.key, std::is_same_v<Kind, Value::Array> ? "an array" : "an object");
-  return {};
-}
-
 std::vector<std::string> GetTexts(const Config& store,
                                   const settings::OptionalSetting<Value::Array>& setting) {
   std::vector<std::string> texts;
-  for (const Value& element : GetChecked(store, setting)) texts.push_back(element.ToString());
+  for (const Value& element : store.get(setting).value_or(Value::Array()))
+    texts.push_back(element.ToString());
   return texts;
 }
 
@@ -123,7 +113,7 @@ void ClientConfig::load_defaults() {
 }
 
 void ClientConfig::claim_cameras() {
-  Value::Hash cameras = GetChecked(store_, settings::kCameras);
+  Value::Hash cameras = store_.get(settings::kCameras).value_or(Value::Hash());
   for (auto& [serial, entry] : cameras) {
     if (!entry.is<Value::Hash>()) entry = Value::Hash();
     try {

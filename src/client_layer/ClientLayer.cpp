@@ -177,7 +177,7 @@ std::optional<DeviceDetails> ClientLayer::get_device_info(uint32_t device_id) co
                        info.device_transform_is_available,
                        info.device_transform_is_set,
                        info.device_transform_configurable,
-                       info.transforms.deviceTransform,
+                       info.device_transform,
                        info.device_usb_speed};
 }
 

@@ -32,6 +32,10 @@ void Config::load() {
   VESK_LOG_WARN(console, "{} is no JSON object and is ignored", path_.string());
 }
 
+void Config::logIgnored(const char* key, const char* needed) {
+  VESK_LOG_ERROR(console, "Ignoring \"{}\", which must be {}", key, needed);
+}
+
 void Config::copyOwn(Value::Hash& file) const {
   for (const std::string& key : own_) {
     if (const Value* value = root_.find(key))

@@ -59,9 +59,18 @@ class Config {
     using Result = std::conditional_t<std::is_same_v<T, const char*>, std::string, T>;
     return get<Result>(setting.key, setting.fallback);
   }
+  /// Anything else in the place of an object or a list is as good as nothing, and logged.
   template <typename T>
   std::optional<T> get(const settings::OptionalSetting<T>& setting) const {
-    return getOptional<T>(setting.key);
+    constexpr bool isList = std::is_same_v<T, Value::Array>;
+    if constexpr (isList || std::is_same_v<T, Value::Hash>) {
+      const Value value = get(setting.key, Value());
+      if (value.is<T>()) return value.as<T>();
+      if (!value.isNull()) logIgnored(setting.key, isList ? "an array" : "an object");
+      return std::nullopt;
+    } else {
+      return getOptional<T>(setting.key);
+    }
   }
 
   // Null removes the setting.
@@ -71,6 +80,7 @@ class Config {
   void claim(const std::string& key, Value value);
 
  private:
+  static void logIgnored(const char* key, const char* needed);
   /// Copies the store's own settings, or their absence.
   void copyOwn(Value::Hash& file) const;
   void adopt(Value::Hash file);

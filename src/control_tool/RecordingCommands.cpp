@@ -62,7 +62,9 @@ Value::Hash RecordingSettings(const RecordOptions& options, const fs::path& reco
 /// With the name that the recording was started with, the service stops no other one.
 void StopRecording(Value::Hash request) {
   ControlClient client;
-  const JsonMessage answer = Demand(client, "StopRecording", std::move(request));
+  // The service completes the files before it answers, which takes a slow disk its time.
+  const JsonMessage answer =
+      Demand(client, "StopRecording", std::move(request), kNoResponse, std::chrono::minutes(5));
   std::cout << "Recordings:\n";
   for (const Value& recording : answer.getPayload().getArray("recordings", {}))
     std::cout << "{path: \"" << recording.getOr<std::string>("recording_path", "")

@@ -15,8 +15,8 @@ JsonMessage Ask(ControlClient& client, const std::string& type, std::optional<Va
 }
 
 JsonMessage Demand(ControlClient& client, const std::string& type, std::optional<Value> payload,
-                   const char* silence) {
-  JsonMessage answer = Ask(client, type, std::move(payload), silence);
+                   const char* silence, std::chrono::seconds timeout) {
+  JsonMessage answer = Ask(client, type, std::move(payload), silence, timeout);
   if (answer.isError()) throw std::runtime_error(answer.getError());
   return answer;
 }

@@ -23,7 +23,7 @@ JsonMessage Ask(ControlClient& client, const std::string& type, std::optional<Va
 
 /// The same for a request that has to succeed: an error is thrown as well.
 JsonMessage Demand(ControlClient& client, const std::string& type, std::optional<Value> payload = {},
-                   const char* silence = kNoResponse);
+                   const char* silence = kNoResponse, std::chrono::seconds timeout = kPatience);
 
 /// What the service lists about each device.
 Value::Array GetDevices(ControlClient& client);

@@ -1,6 +1,10 @@
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <cmath>
 #include <functional>
+#include <future>
+#include <limits>
 #include <stdexcept>
 #include <utility>
 
@@ -12,6 +16,7 @@
 namespace vesk {
 namespace {
 
+using namespace tracking_runner;
 using Runner = std::shared_ptr<TrackingRunner>;
 
 /// The runner's answer; false or nothing when there is no runner.
@@ -29,6 +34,18 @@ Runner found(Runner runner, uint32_t device_id) {
   if (!runner) throw std::runtime_error(fmt::format("Could not find tracking runner with id: {}", device_id));
   return runner;
 }
+
+/// A message that must not overtake what the client layer has asked for before.
+class Forwarded final : public CoreEventIn {
+ public:
+  Forwarded(uint32_t device_id, Runner runner, std::shared_ptr<const Message> message)
+      : CoreEventIn(device_id), runner_(std::move(runner)), message_(std::move(message)) {}
+  void accept(ICoreEventInHandler&) const override { runner_->pushMessage(message_); }
+
+ private:
+  const Runner runner_;
+  const std::shared_ptr<const Message> message_;
+};
 
 [[noreturn]] void throwNoSuchDevice(uint32_t device_id) {
   throw std::invalid_argument(fmt::format("No such device: {}", device_id));
@@ -120,12 +137,19 @@ void CoreLayer::SetClassifierThresholds(uint32_t device_id, double init, double 
 
 // ---- Camera settings ----
 
+bool CoreLayer::forward(uint32_t device_id, std::shared_ptr<const Message> message) {
+  Runner runner = findRunner(device_id);
+  if (!runner) return false;
+  core_in_.push(std::make_shared<Forwarded>(device_id, std::move(runner), std::move(message)));
+  return true;
+}
+
 std::optional<uint64_t> CoreLayer::GetExposure(uint32_t device_id) const {
   return ask<std::optional<uint64_t>>(findRunner(device_id), &TrackingRunner::getExposure);
 }
 
 bool CoreLayer::SetExposure(uint32_t device_id, uint64_t exposure, bool force) {
-  return ask<bool>(findRunner(device_id), &TrackingRunner::setExposure, exposure, force);
+  return forward(device_id, std::make_shared<ExposureMessage>(Exposure{exposure, force}));
 }
 
 std::optional<double> CoreLayer::GetGain(uint32_t device_id) const {
@@ -133,7 +157,10 @@ std::optional<double> CoreLayer::GetGain(uint32_t device_id) const {
 }
 
 bool CoreLayer::SetGain(uint32_t device_id, double gain) {
-  return ask<bool>(findRunner(device_id), &TrackingRunner::setGain, gain);
+  using Gain = std::numeric_limits<int32_t>;
+  if (std::isnan(gain)) return false;
+  const double possible = std::clamp<double>(gain, Gain::min(), Gain::max());
+  return forward(device_id, std::make_shared<GainMessage>(static_cast<int32_t>(possible)));
 }
 
 std::optional<uint64_t> CoreLayer::GetLedPulseWidth(uint32_t device_id) const {
@@ -141,7 +168,7 @@ std::optional<uint64_t> CoreLayer::GetLedPulseWidth(uint32_t device_id) const {
 }
 
 bool CoreLayer::SetLedPulseWidth(uint32_t device_id, uint64_t width) {
-  return ask<bool>(findRunner(device_id), &TrackingRunner::setLedPulseWidth, width);
+  return forward(device_id, std::make_shared<LedPulseWidthMessage>(width));
 }
 
 std::optional<double> CoreLayer::GetFramerate(uint32_t device_id) const {
@@ -149,12 +176,23 @@ std::optional<double> CoreLayer::GetFramerate(uint32_t device_id) const {
 }
 
 bool CoreLayer::SetFramerate(uint32_t device_id, double fps) {
-  if (!ask<bool>(findRunner(device_id), &TrackingRunner::setFramerate, fps)) return false;
+  const Runner runner = findRunner(device_id);
+  if (!runner || !runner->captureDevice()->is_valid_fps(fps)) return false;
+  forward(device_id, std::make_shared<FramerateMessage>(fps));
   core_out_.push(std::make_shared<FramerateUpdate>(device_id, fps));
   return true;
 }
 
 // ---- Where devices are mounted ----
+
+void CoreLayer::finishChanges(uint32_t device_id) {
+  struct Last : ControlMessage<Message::Wake> {
+    std::promise<void> end;  ///< broken when the message has been applied or dropped
+  };
+  auto last = std::make_shared<Last>();
+  const std::future<void> end = last->end.get_future();
+  if (forward(device_id, std::move(last))) end.wait_for(std::chrono::seconds(1));
+}
 
 bool CoreLayer::SetImmersed(uint32_t device_id, bool immersed) {
   return valid(findRunner(device_id))->setImmersed(immersed);
@@ -162,6 +200,7 @@ bool CoreLayer::SetImmersed(uint32_t device_id, bool immersed) {
 
 bool CoreLayer::SetDeviceTransform(uint32_t device_id, const Eigen::Matrix4f& transform,
                                    CoordinateFrame origin) {
+  finishChanges(device_id);  // the origin turns with the camera
   return valid(findRunner(device_id))->setDeviceTransform(transform, origin);
 }
 
@@ -200,11 +239,19 @@ bool CoreLayer::IsRecording(uint32_t device_id) const {
 }
 
 void CoreLayer::StartRecording(uint32_t device_id, const RecordingSettings& settings, bool pause_tracking) {
-  found(findRunner(device_id), device_id)->startRecording(settings, pause_tracking);
+  const uint32_t camera = ResolveDeviceId(device_id);
+  found(findRunner(camera), device_id)->startRecording(settings, pause_tracking);
+  const std::lock_guard lock(mutex_);
+  if (camera != device_id) recorded_models_[device_id] = camera;
 }
 
 RecordingOutcome CoreLayer::StopRecording(uint32_t device_id, const std::optional<std::string>& file_name) {
-  const uint32_t camera = ResolveDeviceId(device_id);
+  uint32_t camera = ResolveDeviceId(device_id);
+  {
+    const std::lock_guard lock(mutex_);
+    if (const auto model = recorded_models_.find(device_id); model != recorded_models_.end())
+      camera = model->second;
+  }
   if (!Recordings::Get().contains(camera)) found(findRunner(camera), device_id);
   return Recordings::Get().stop(camera, file_name);
 }

@@ -37,7 +37,7 @@ void CoreLayer::DevicesUpdated() {
 
 void CoreLayer::fetchFirstDevices() {
   try {
-    // This waits for a firmware update, and the device layer may tell about its devices meanwhile.
+    // This waits while cameras are opened, and the device layer may tell about them meanwhile.
     KnownDevices devices{device_layer_.GetDeviceIds(), device_layer_.GetDevices()};
     const std::lock_guard lock(mutex_);
     if (!known_devices_) known_devices_ = std::move(devices);
@@ -168,7 +168,7 @@ DeviceInfo CoreLayer::describe(uint32_t device_id, const TrackingRunner& runner)
   const TrackingRunner::Device& device = runner.device();
   const TrackingRunner::Status status = runner.status();
   const TrackingRunner::Source source = runner.source();  // before the flags: it looks for the transform
-  const CaptureDevice& camera = *runner.captureDevice();
+  CaptureDevice& camera = *runner.captureDevice();
 
   DeviceInfo info;
   info.serial_number = device.serial_number;
@@ -184,6 +184,7 @@ DeviceInfo CoreLayer::describe(uint32_t device_id, const TrackingRunner& runner)
   info.device_transform_is_available = camera.has_device_transform();
   info.device_transform_is_set = camera.has_custom_device_transform();
   info.device_transform_configurable = camera.is_device_transform_configurable();
+  info.device_transform = camera.get_device_transform(Matrix4::Identity());
   info.transforms = withMountCorrection(source);
   info.camera_count = device.camera_count;
   info.calibration = source.calibration;

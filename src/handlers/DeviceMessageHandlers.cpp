@@ -15,7 +15,9 @@ namespace {
 
 void rebootDevice(CoreLayer& core, JsonMessage& answer) {
   const int32_t device_id = DeviceIdOf(answer);
-  if (!core.RebootDevice(device_id)) return answer.setError("Device does not support rebooting");
+  if (!core.RebootDevice(device_id))
+    return answer.setError(core.HasDevice(device_id) ? "Device does not support rebooting"
+                                                     : fmt::format("No active device at ID: {}", device_id));
   answer.setPayload(Value::Hash{{"device_id", device_id}});
 }
 

@@ -76,10 +76,10 @@ void stopRecording(CoreLayer& core, const Config& config, JsonMessage& answer) {
       answer.getOptionalPayload().value_or(Value()).getOptional<std::string>("recording_filename");
   const auto [results, error] = core.StopRecording(*device_id, file_name);
   if (results.empty())
-    return answer.setError(error.empty() ? "No recordings were made - please ensure you have at least one "
-                                           "client streaming from the device "
-                                           "you wish to record"
-                                         : "No recordings were made: " + error);
+    return answer.setError(
+        "No recordings were made" +
+        (error.empty() ? " - please ensure that an application is connected and tracking isn't paused"
+                       : ": " + error));
 
   Value::Array recordings;
   for (const RecordingResult& result : results)

@@ -1,7 +1,9 @@
+#include <Eigen/Core>
 #include <algorithm>
 #include <cmath>
 #include <limits>
 #include <stdexcept>
+#include <unsupported/Eigen/SpecialFunctions>
 
 #include "interpreter/Loops.h"
 #include "interpreter/Node.h"
@@ -37,6 +39,23 @@ Prepare byXnn(Create create, Setup setup) {
   return [=](Node& node) { computeByXnn(node, create, setup); };
 }
 
+using Floats = Eigen::Map<Eigen::ArrayXf>;
+using ConstantFloats = Eigen::Map<const Eigen::ArrayXf>;
+
+/// The same by Eigen, which computes several floats at once: `function` makes an array of one.
+template <typename Function>
+void computeArray(Node& node, const Function& function) {
+  const Shape& shape = node.floats(0);
+  const auto count = static_cast<Eigen::Index>(elementCount(shape));
+  node.compute(shape, [=](const Operands& at) -> Task {
+    return [=] { Floats(at.result<float>(), count) = function(ConstantFloats(at.input<float>(0), count)); };
+  });
+}
+template <typename Function>
+Prepare array(const Function& function) {
+  return [function](Node& node) { computeArray(node, function); };
+}
+
 /// One function for floats, another one for the rest.
 Prepare floatsOr(const Prepare& floats, const Prepare& others) {
   return [=](Node& node) { (node.input(0).type == kTfLiteFloat32 ? floats : others)(node); };
@@ -53,14 +72,31 @@ void leakyRelu(Node& node) {
                node.options<file::LeakyReluOptions>().alpha);
 }
 
+/// x / 2 * (1 + tanh(z)) is x * sigmoid(2 * z), and XNNPACK is fastest at that.
+void approximateGelu(Node& node) {
+  const int twiceZ = node.graph().addTemporary(kTfLiteFloat32),
+            gate = node.graph().addTemporary(kTfLiteFloat32);
+  Node first = node, second = node;
+  first.writeTo(0, twiceZ);
+  computeArray(first, [](const auto& x) { return 1.5957691f * (x + 0.044715f * x * x * x); });
+  second.readFrom(0, twiceZ);
+  second.writeTo(0, gate);
+  computeByXnn(second, xnn_create_sigmoid_nc_f32, xnn_setup_sigmoid_nc_f32);
+
+  const Shape& shape = node.floats(0);
+  const auto count = static_cast<Eigen::Index>(elementCount(shape));
+  const auto multiply = [count](const Operands& at) -> Task {
+    return [=] {
+      Floats(at.result<float>(), count) =
+          ConstantFloats(at.input<float>(0), count) * ConstantFloats(at.input<float>(1), count);
+    };
+  };
+  node.graph().addStep({node.inputIndex(0), gate}, {{node.outputIndex(), kTfLiteFloat32, shape}}, multiply);
+}
+
 void gelu(Node& node) {
-  constexpr float kRootOfHalf = 0.70710678f;
-  constexpr float kRootOfTwoByPi = 0.79788456f;
-  if (node.options<file::GeluOptions>().approximate)
-    computeEach<float>(
-        node, [](float x) { return x / 2 * (1 + std::tanh(kRootOfTwoByPi * (x + 0.044715f * x * x * x))); });
-  else
-    computeEach<float>(node, [](float x) { return x / 2 * (1 + std::erf(kRootOfHalf * x)); });
+  if (node.options<file::GeluOptions>().approximate) return approximateGelu(node);
+  computeArray(node, [](const auto& x) { return x / 2 * (1 + (0.70710678f * x).erf()); });
 }
 
 void prelu(Node& node) {
@@ -98,8 +134,8 @@ void fakeQuant(Node& node) {
   const float step = (options.max - options.min) / (highest - lowest);
   const float zero = std::round(std::clamp(lowest - options.min / step, lowest, highest));
   const float low = (lowest - zero) * step, high = (highest - zero) * step;
-  computeEach<float>(node, [=](float x) {
-    return std::round((std::min(std::max(low, x), high) - low) / step) * step + low;
+  computeEach<float>(node, [=, steps = 1 / step](float x) {
+    return std::round((std::min(std::max(low, x), high) - low) * steps) * step + low;
   });
 }
 
@@ -163,10 +199,9 @@ void l2Normalization(Node& node) {
     throw std::runtime_error("it does not support an activation");
   computeRows(node, [](const float* from, float* to, size_t length) {
     constexpr float kShortest = 1e-6f;
-    float squares = 0;
-    for (size_t i = 0; i < length; ++i) squares += from[i] * from[i];
-    const float norm = std::max(std::sqrt(squares), kShortest);
-    for (size_t i = 0; i < length; ++i) to[i] = from[i] / norm;
+    const auto count = static_cast<Eigen::Index>(length);
+    const ConstantFloats row(from, count);
+    Floats(to, count) = row / std::max(row.matrix().norm(), kShortest);
   });
 }
 
@@ -217,13 +252,13 @@ Family elementwise() {
       {Operator::RELU_0_TO_1, clamp(0, 1)},
       {Operator::RELU_N1_TO_1, clamp(-1, 1)},
       {Operator::ROUND, byXnn(xnn_create_bankers_rounding_nc_f32, xnn_setup_bankers_rounding_nc_f32)},
-      {Operator::RSQRT, each<float>([](float x) { return 1 / std::sqrt(x); })},
+      {Operator::RSQRT, array([](const auto& x) { return 1 / x.sqrt(); })},
       {Operator::SIGN, each<float, int32_t>(sign)},
       {Operator::SIN, each<float>([](float x) { return std::sin(x); })},
       {Operator::SOFTMAX, softmax},
       {Operator::SQRT, byXnn(xnn_create_square_root_nc_f32, xnn_setup_square_root_nc_f32)},
       {Operator::SQUARE, byXnn(xnn_create_square_nc_f32, xnn_setup_square_nc_f32)},
-      {Operator::TANH, each<float>([](float x) { return std::tanh(x); })},
+      {Operator::TANH, array([](const auto& x) { return x.tanh(); })},
   };
 }
 

@@ -5,19 +5,11 @@
 #include "interpreter/Loops.h"
 #include "interpreter/Node.h"
 #include "interpreter/Operators.h"
+#include "interpreter/Views.h"
 
 /// Operators whose operands say, while the network runs, where elements come from or go to.
 namespace tflite {
 namespace {
-
-/// An index that a network computed, which must be less than `end`.
-template <typename Index>
-size_t checked(Index index, size_t end) {
-  if (index < 0 || static_cast<uint64_t>(index) >= end)
-    throw std::runtime_error("A network has computed the index " + std::to_string(index) + " of " +
-                             std::to_string(end) + " elements");
-  return static_cast<size_t>(index);
-}
 
 /// Takes elements along a dimension. The first `batchDims` dims of both operands are the same.
 void gather(Node& node, size_t table, size_t numbers, int axis, int batchDims) {

@@ -117,7 +117,12 @@ void checkSize(size_t bytes) {
 
 std::shared_ptr<const Quantization> quantizationOf(const file::Tensor& tensor) {
   const file::Quantization* written = tensor.quantization();
-  if (!written || !written->scale() || written->scale()->size() == 0) return nullptr;
+  if (!written || !written->scale() || written->scale()->size() == 0) {
+    // Operators know small integers as real numbers only, and any float holds them.
+    const bool isSmall = tensor.type() == file::Type::Int8 || tensor.type() == file::Type::UInt8 ||
+                         tensor.type() == file::Type::Int16;
+    return isSmall ? std::make_shared<const Quantization>(Quantization{{1}, {0}}) : nullptr;
+  }
   Quantization quantization{
       {written->scale()->begin(), written->scale()->end()}, {}, written->quantized_dimension()};
   quantization.zeroPoints.resize(quantization.scales.size());
@@ -131,8 +136,11 @@ std::shared_ptr<const Quantization> quantizationOf(const file::Tensor& tensor) {
       quantization.zeroPoints[i] = static_cast<int>(zero);
     }
   }
-  for (const float scale : quantization.scales)
+  for (float& scale : quantization.scales) {
+    // Converters write 0 for channels whose weights all are. The least scale makes them nothing as well.
+    if (scale == 0) scale = std::numeric_limits<float>::min();
     if (!std::isnormal(scale) || scale < 0) throw std::runtime_error("A tensor has an impossible scale");
+  }
   return std::make_shared<const Quantization>(std::move(quantization));
 }
 

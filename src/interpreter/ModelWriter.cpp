@@ -24,8 +24,8 @@ int ModelWriter::addTensor(const std::string& name, const std::vector<int>& shap
   return static_cast<int>(tensors.size()) - 1;
 }
 
-int ModelWriter::addMemory(const std::vector<int>& shape) {
-  const int index = addTensor("memory", shape);
+int ModelWriter::addMemory(const std::vector<int>& shape, file::Type type) {
+  const int index = addTensor("memory", shape, type);
   model_.subgraphs[0]->tensors[index]->is_variable = true;
   return index;
 }

@@ -13,13 +13,15 @@ namespace tflite {
 class ModelWriter {
  public:
   ModelWriter();
+  /// Goes on with a network that exists.
+  explicit ModelWriter(const file::ModelT& model) : model_(model) {}
 
   /// `signature` has -1 for dims that may change; without one, none may.
   int addTensor(const std::string& name, const std::vector<int>& shape, file::Type type = file::Type::Float32,
                 const std::vector<int>& signature = {});
 
   /// What a recurrent operator remembers from run to run.
-  int addMemory(const std::vector<int>& shape);
+  int addMemory(const std::vector<int>& shape, file::Type type = file::Type::Float32);
 
   /// One scale and zero point for the tensor, or one for each index along a dimension.
   void quantize(int tensor, const std::vector<float>& scales, const std::vector<int64_t>& zeroPoints,
@@ -48,6 +50,10 @@ class ModelWriter {
 
   void addNode(file::Operator code, const std::vector<int>& inputs, const std::vector<int>& outputs,
                file::OptionsUnion options = {});
+  /// For the node that was added last.
+  void setIntermediates(const std::vector<int>& tensors) {
+    model_.subgraphs[0]->nodes.back()->intermediates = tensors;
+  }
   template <typename Options>
   void addNode(file::Operator code, const std::vector<int>& inputs, const std::vector<int>& outputs,
                Options options) {

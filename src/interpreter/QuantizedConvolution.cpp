@@ -54,8 +54,7 @@ bool isSupported(const QuantizedConvolution& quantized) {
   const Integers limits = limitsOf(convolution.limits, output);
   return limits.low < limits.high &&
          std::all_of(weights.scales.begin(), weights.scales.end(), [&](float scale) {
-           const float factor = input.quantization->scales[0] * scale / output.quantization->scales[0];
-           return factor >= 0x1p-32f && factor < 256;
+           return input.quantization->scales[0] * scale / output.quantization->scales[0] < 256;
          });
 }
 
@@ -88,19 +87,22 @@ Bind bindXnnIntegers(const QuantizedConvolution& quantized) {
   const uint32_t flags = depthwise ? XNN_FLAG_DEPTHWISE_CONVOLUTION : 0;
   const Quantization& from = *input.quantization;
   const Quantization& to = *output.quantization;
+  // XNNPACK takes no smaller factors than 2^-32. That one, too, leaves nothing of any sum.
+  const float least = 0x1.01p-32f * to.scales[0] / from.scales[0];
+  std::vector<float> scales = factors.quantization->scales;
+  for (float& scale : scales) scale = std::max(scale, least);
   if (input.type == kTfLiteUInt8) {
     const auto op = createXnn(
         xnn_create_convolution2d_nhwc_qu8, top, right, bottom, left, sweep.window.height, sweep.window.width,
         sweep.stride.height, sweep.stride.width, sweep.dilation.height, sweep.dilation.width, groups.count,
         groups.inputs, groups.outputs, image[3], result[3], from.zeroPoints[0], from.scales[0],
-        factors.quantization->zeroPoints[0], factors.quantization->scales[0],
-        static_cast<const uint8_t*>(weights), bias, to.zeroPoints[0], to.scales[0], low, high, flags);
+        factors.quantization->zeroPoints[0], scales[0], static_cast<const uint8_t*>(weights), bias,
+        to.zeroPoints[0], to.scales[0], low, high, flags);
     return bindXnn(op, [image = image](xnn_operator_t op, const Operands& at) {
       return xnn_setup_convolution2d_nhwc_qu8(op, image[0], image[1], image[2], at.input<uint8_t>(0),
                                               at.result<uint8_t>(), nullptr);
     });
   }
-  std::vector<float> scales = factors.quantization->scales;
   scales.resize(result[3], scales[0]);
   const auto op = createXnn(
       xnn_create_convolution2d_nhwc_qc8, top, right, bottom, left, sweep.window.height, sweep.window.width,

@@ -380,32 +380,31 @@ void svdf(Node& node) {
   Convolution product =
       connection(batch.rows, batch.features, static_cast<int>(filters), file::Activation::None);
   product.weights = node.constantFloats(1, filters * batch.features);
-  const int memory = memoryOf(node, 4, rows * filters * ages);
+  memoryOf(node, 4, rows * filters * ages);
   const auto weights = std::make_shared<const LargeVector<float>>(optionalFloats(node, 2, filters * ages));
   const auto biases = std::make_shared<const LargeVector<float>>(optionalFloats(node, 3, outputs));
+  const auto activate = function(options.activation);
+  const Bind bind = bindConvolution(product);
 
-  node.graph().addStep({node.inputIndex(0), memory},
-                       {{node.outputIndex(), kTfLiteFloat32, {batch.rows, outputs}}},
-                       [=, activate = function(options.activation),
-                        bind = bindConvolution(product)](const Operands& at) -> Task {
-                         const auto latest = std::make_shared<LargeVector<float>>(rows * filters);
-                         const Task filter = bind({{at.input<float>(0)}, {latest->data()}});
-                         return [=, seen = at.memory<float>(1), to = at.result<float>()] {
-                           filter();
-                           for (size_t i = 0; i < rows * filters; ++i) {
-                             float* oldest = seen + i * ages;
-                             std::copy(oldest + 1, oldest + ages, oldest);
-                             oldest[ages - 1] = (*latest)[i];
-                           }
-                           for (size_t i = 0; i < rows * outputs; ++i) {
-                             float sum = biases->empty() ? 0 : (*biases)[i % outputs];
-                             for (size_t k = i * rank; k < (i + 1) * rank; ++k)
-                               sum = std::inner_product(seen + k * ages, seen + (k + 1) * ages,
-                                                        &(*weights)[k % filters * ages], sum);
-                             to[i] = activate(sum);
-                           }
-                         };
-                       });
+  node.compute({0, 4}, kTfLiteFloat32, {batch.rows, outputs}, [=](const Operands& at) -> Task {
+    const auto latest = std::make_shared<LargeVector<float>>(rows * filters);
+    const Task filter = bind({{at.input<float>(0)}, {latest->data()}});
+    return [=, seen = at.memory<float>(1), to = at.result<float>()] {
+      filter();
+      for (size_t i = 0; i < rows * filters; ++i) {
+        float* oldest = seen + i * ages;
+        std::copy(oldest + 1, oldest + ages, oldest);
+        oldest[ages - 1] = (*latest)[i];
+      }
+      for (size_t i = 0; i < rows * outputs; ++i) {
+        float sum = biases->empty() ? 0 : (*biases)[i % outputs];
+        for (size_t k = i * rank; k < (i + 1) * rank; ++k)
+          sum = std::inner_product(seen + k * ages, seen + (k + 1) * ages, &(*weights)[k % filters * ages],
+                                   sum);
+        to[i] = activate(sum);
+      }
+    };
+  });
 }
 
 }  // namespace

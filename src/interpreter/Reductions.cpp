@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 #include <limits>
 #include <numeric>
 #include <stdexcept>
@@ -29,22 +30,18 @@ struct Product {
     return wrapping(total) * wrapping(number);
   }
 };
-struct Largest {
+template <typename Better>
+struct Best {
   template <typename Number>
-  static constexpr Number kNone = std::numeric_limits<Number>::lowest();
-  template <typename Number>
-  Number operator()(Number total, Number number) const {
-    return std::max(total, number);
-  }
-};
-struct Smallest {
-  template <typename Number>
-  static constexpr Number kNone = std::numeric_limits<Number>::max();
+  static constexpr Number kNone = Better()(1, 0) ? std::numeric_limits<Number>::lowest()
+                                                 : std::numeric_limits<Number>::max();
   template <typename Number>
   Number operator()(Number total, Number number) const {
-    return std::min(total, number);
+    return Better()(number, total) ? number : total;
   }
 };
+using Largest = Best<std::greater<>>;
+using Smallest = Best<std::less<>>;
 struct Any {
   template <typename>
   static constexpr bool kNone = false;
@@ -135,7 +132,7 @@ void averageFloats(Node& node) {
   auto [shape, reduced, result] = Reduction(node);
   const int rank = static_cast<int>(shape.size());
   const int first = static_cast<int>(std::find(reduced.begin(), reduced.end(), true) - reduced.begin());
-  if (first == rank) throw std::runtime_error("it has no dimension to average over");
+  if (first == rank) return reduce<Sum, float>(node);  // each number is the mean of itself
 
   int from = node.inputIndex(0);
   for (int axis = rank - 1; axis >= first; --axis) {

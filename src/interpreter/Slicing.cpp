@@ -12,29 +12,48 @@
 namespace tflite {
 namespace {
 
+/// A slice of a constant size that begins where the network says.
+void sliceAnywhere(Node& node, const Shape& size) {
+  const Shape& shape = node.input(0).shape;
+  const View view = part(shape, std::vector<int>(shape.size()), size);
+  const std::vector<ptrdiff_t> source = distances(shape);
+  std::vector<Start> starts;
+  for (size_t i = 0; i < shape.size(); ++i)
+    starts.push_back({i, source[i], int64_t{shape[i]} - size[i] + 1, false});
+  arrange(node, size, view, 1, starts);
+}
+
 void slice(Node& node) {
   const Shape& shape = node.input(0).shape;
-  const std::vector<int> begin = node.constantInts(1);
   Shape size = node.constantInts(2);
-  if (begin.size() != shape.size() || size.size() != shape.size())
+  const bool isWhole = std::find(size.begin(), size.end(), -1) == size.end();
+  if (elementCount(node.input(1).shape) != shape.size() || size.size() != shape.size())
     throw std::runtime_error("its slice does not fit the input");
+  if (!node.input(1).constant && isWhole) return sliceAnywhere(node, size);
+  const std::vector<int> begin = node.constantInts(1);
   for (size_t i = 0; i < shape.size(); ++i)
     if (size[i] == -1) size[i] = shape[i] - std::clamp(begin[i], 0, shape[i]);
   arrange(node, size, part(shape, begin, size));
 }
 
-/// Slices as NumPy does. The masks have a bit for each entry of the slice.
+/// Slices as NumPy does. The masks have a bit for each entry of the slice. The network may compute which
+/// single elements are taken, but not how many.
 void stridedSlice(Node& node) {
   const auto options = node.options<file::StridedSliceOptions>();
   const Shape& shape = node.input(0).shape;
-  const std::vector<int> begin = node.constantInts(1), end = node.constantInts(2),
-                         strides = node.constantInts(3);
+  const std::vector<int> strides = node.constantInts(3);
+  const bool isKnown = node.input(1).constant && node.input(2).constant;
+  const auto sides = [&](size_t operand) {
+    return isKnown ? node.constantInts(operand) : std::vector<int>(elementCount(node.input(operand).shape));
+  };
+  const std::vector<int> begin = sides(1), end = sides(2);
   if (begin.size() != end.size() || begin.size() != strides.size() || begin.size() > 31)
     throw std::runtime_error("its slice has no valid size");
 
   const std::vector<ptrdiff_t> source = distances(shape);
   Shape result;
   std::vector<ptrdiff_t> from;
+  std::vector<Start> starts;
   ptrdiff_t offset = 0;
   size_t axis = 0;
   const auto keepUntil = [&](size_t last) {
@@ -59,6 +78,12 @@ void stridedSlice(Node& node) {
     if (axis == shape.size() || strides[i] == 0) throw std::runtime_error("its slice does not fit the input");
 
     const int64_t size = shape[axis];
+    if (!isKnown && isSet(options.shrink_axis_mask) && !isSet(options.begin_mask)) {
+      starts.push_back({i, source[axis++], size, true});
+      continue;
+    }
+    if (!isKnown && !(isSet(options.begin_mask) && isSet(options.end_mask)))
+      throw std::runtime_error("the network computes the size of its slice");
     const int64_t step = strides[i];
     const auto place = [&](int64_t index, int64_t low, int64_t high) {
       return std::clamp(index < 0 ? index + size : index, low, high);
@@ -82,7 +107,11 @@ void stridedSlice(Node& node) {
     offset += first * source[axis++];
   }
   keepUntil(shape.size());
-  arrange(node, result, {offset, loopsOver(result, from)});
+  const View view{offset, loopsOver(result, from)};
+  if (starts.empty())
+    arrange(node, result, view);
+  else
+    arrange(node, result, view, 1, starts);
 }
 
 /// Cuts an operand into one part for each output. `shapeOf` makes the output's shape of that of the part.

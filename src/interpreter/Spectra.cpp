@@ -15,6 +15,15 @@ using Complex = std::complex<float>;
 
 bool isLength(int length) { return length > 0 && length <= 1 << 20 && (length & (length - 1)) == 0; }
 
+/// A single number is its own spectrum. Eigen crashes there.
+template <typename Number>
+void transformRow(Eigen::FFT<float>& fft, Complex* to, const Number* from, int length) {
+  if (length == 1)
+    *to = *from;
+  else
+    fft.fwd(to, from, length);
+}
+
 /// The spectrum of the last two dims, cut or filled with zeros to a new height and width. Of each row, the
 /// half is left out that mirrors the other one.
 void transform(Node& node) {
@@ -40,11 +49,11 @@ void transform(Node& node) {
         std::fill_n(to, height * half, Complex());
         for (int y = 0; y < std::min(height, sourceHeight); ++y) {
           std::copy_n(from + y * sourceWidth, std::min(width, sourceWidth), row.begin());
-          fft.fwd(to + y * half, row.data(), width);
+          transformRow(fft, to + y * half, row.data(), width);
         }
-        for (int x = 0; height > 1 && x < half; ++x) {
+        for (int x = 0; x < half; ++x) {
           for (int y = 0; y < height; ++y) column[y] = to[y * half + x];
-          fft.fwd(spectrum.data(), column.data(), height);
+          transformRow(fft, spectrum.data(), column.data(), height);
           for (int y = 0; y < height; ++y) to[y * half + x] = spectrum[y];
         }
       }

@@ -15,16 +15,22 @@ void copyRow(const Loop<2>& loop, Element* to, const Element* from) {
     for (int i = 0; i < loop.count; ++i) to[i * loop.steps[0]] = from[i * loop.steps[1]];
 }
 
-template <typename Element>
-Bind bindCopy(const View& view) {
+/// `moved` tells, at each run, how far the view is moved on.
+template <typename Element, typename Moved>
+Bind bindCopy(const View& view, const Moved& moved) {
   Loops<2> loops = joined(view.loops);
-  std::stable_sort(loops.begin(), loops.end(), [](const Loop<2>& a, const Loop<2>& b) {
-    return a.count < b.count;  // the longest inside
-  });
   if (loops.empty()) loops.push_back({1, {1, 1}});
-  return [offset = view.offset, loops](const Operands& at) -> Task {
-    return [from = at.input<Element>(0) + offset, to = at.result<Element>(), loops] {
-      forEachRow(loops.data(), &loops.back(), copyRow<Element>, to, from);
+  // Inside runs what can be copied as a whole, unless another loop is much longer.
+  const auto worth = [](const Loop<2>& loop) {
+    const bool isWhole = loop.steps[0] == 1 && loop.steps[1] == 1;
+    return int64_t{loop.count} * (isWhole ? 16 : 1);
+  };
+  const auto inner = std::max_element(
+      loops.begin(), loops.end(), [&](const Loop<2>& a, const Loop<2>& b) { return worth(a) < worth(b); });
+  std::rotate(inner, inner + 1, loops.end());
+  return [offset = view.offset, loops, moved](const Operands& at) -> Task {
+    return [=, from = at.input<Element>(0) + offset, to = at.result<Element>()] {
+      forEachRow(loops.data(), &loops.back(), copyRow<Element>, to, from + moved(at));
     };
   };
 }
@@ -56,12 +62,32 @@ View reordered(const Shape& shape, const std::vector<int>& order) {
 void arrange(Graph& graph, int from, int to, const Shape& shape, const View& view) {
   const TfLiteType type = graph.value(from).type;
   withElement(type, [&](auto element) {
-    graph.addStep({from}, {{to, type, shape}}, bindCopy<decltype(element)>(view));
+    const auto staysThere = [](const Operands&) { return 0; };
+    graph.addStep({from}, {{to, type, shape}}, bindCopy<decltype(element)>(view, staysThere));
   });
 }
 
 void arrange(Node& node, const Shape& shape, const View& view, size_t from) {
   arrange(node.graph(), node.inputIndex(from), node.outputIndex(), shape, view);
+}
+
+void arrange(Node& node, const Shape& shape, const View& view, size_t list,
+             const std::vector<Start>& starts) {
+  const TfLiteType type = node.input(0).type;
+  withNumber<int32_t, int64_t>(node.input(list).type, [&](auto number) {
+    const auto moved = [starts](const Operands& at) {
+      ptrdiff_t offset = 0;
+      for (const Start& start : starts) {
+        int64_t index = at.input<decltype(number)>(1)[start.place];
+        if (start.mayBeNegative && index < 0) index += start.end;
+        offset += static_cast<ptrdiff_t>(checked(index, start.end)) * start.distance;
+      }
+      return offset;
+    };
+    withElement(type, [&](auto element) {
+      node.compute({0, list}, type, shape, bindCopy<decltype(element)>(view, moved));
+    });
+  });
 }
 
 Shape expanded(Shape shape, int axis) {

@@ -1,17 +1,18 @@
 #include <fnmatch.h>
 #include <poll.h>
+#include <spdlog/sinks/base_sink.h>
 #include <spdlog/sinks/daily_file_sink.h>
 #include <spdlog/sinks/rotating_file_sink.h>
 #include <spdlog/sinks/stdout_color_sinks.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cstdio>
 #include <filesystem>
 #include <map>
 #include <mutex>
 #include <stdexcept>
+#include <utility>
 
 #include "log/Log.h"
 #include "log/Setup.h"
@@ -91,22 +92,29 @@ spdlog::sink_ptr create_file_sink(const std::string& file_name, const Settings& 
 
 /// The standard output. Somebody may hold it without ever reading: a line that isn't taken within a second is
 /// left out, and so are the next ones until there is room again, since the log file must go on.
-class ConsoleSink final : public spdlog::sinks::stdout_color_sink_mt {
- public:
-  void log(const spdlog::details::log_msg& line) override {
+///
+/// A terminal may take only a part of a line and keep the writer. So each sink has a lock of its own:
+/// spdlog's is one for all, and whoever makes the next sink needs it, too.
+class ConsoleSink final : public spdlog::sinks::base_sink<std::mutex> {
+  void sink_it_(const spdlog::details::log_msg& line) override {
     pollfd output{STDOUT_FILENO, POLLOUT, 0};
     if (::poll(&output, 1, missing_ > 0 ? 0 : 1000) == 0) {
       ++missing_;
       return;
     }
-    if (const uint64_t missing = missing_.exchange(0))
-      ansicolor_stdout_sink::log({line.logger_name, spdlog::level::warn,
-                                  fmt::format("{} lines are missing here: nobody read them", missing)});
-    ansicolor_stdout_sink::log(line);
+    if (const uint64_t missing = std::exchange(missing_, 0))
+      output_.log({line.logger_name, spdlog::level::warn,
+                   fmt::format("{} lines are missing here: nobody read them", missing)});
+    output_.log(line);
+  }
+  void flush_() override { output_.flush(); }
+  void set_pattern_(const std::string& pattern) override { output_.set_pattern(pattern); }
+  void set_formatter_(std::unique_ptr<spdlog::formatter> formatter) override {
+    output_.set_formatter(std::move(formatter));
   }
 
- private:
-  std::atomic<uint64_t> missing_ = 0;
+  spdlog::sinks::stdout_color_sink_st output_;
+  uint64_t missing_ = 0;
 };
 
 spdlog::sink_ptr create_console_sink(const std::string& pattern) {

@@ -37,7 +37,9 @@ std::unique_ptr<TemporaryFile> TemporaryFile::TakeOver(const std::string& path) 
   return nullptr;
 }
 
-TemporaryFile::~TemporaryFile() { ::unlink(path_.c_str()); }
+TemporaryFile::~TemporaryFile() {
+  if (!kept_) ::unlink(path_.c_str());
+}
 
 void TemporaryFile::Write(std::string_view content) {
   if (!WriteAll(file_, content)) throw Failure(path_);

@@ -23,6 +23,8 @@ class TemporaryFile {
   /// These throw std::system_error.
   void Write(std::string_view content);
   std::string Read() const;
+  /// Leaves the file for somebody who takes it over later.
+  void Keep() { kept_ = true; }
 
   const std::string& path() const { return path_; }
 
@@ -31,6 +33,7 @@ class TemporaryFile {
 
   const std::string path_;
   const FileDescriptor file_;
+  bool kept_ = false;
 };
 
 /// Removes what a TemporaryFile has left behind. Does nothing while one is alive, in any process, or when the

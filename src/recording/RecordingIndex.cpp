@@ -1,5 +1,7 @@
 #include "recording/RecordingIndex.h"
 
+#include <chrono>
+#include <filesystem>
 #include <sstream>
 #include <stdexcept>
 #include <string_view>
@@ -48,6 +50,15 @@ bool remove_unnamed(const Value& description) {
   };
   remove("temporary_calibration");
   return remove("temporary");
+}
+
+/// Whether the recording may be on a disk that isn't there yet. After a month, nobody waits for it any more.
+bool may_come(const Value& description, const std::string& index) {
+  std::error_code ignored;
+  const auto age =
+      std::filesystem::file_time_type::clock::now() - last_write_time(std::filesystem::path(index));
+  return !exists(std::filesystem::symlink_status(description.getOr<std::string>("path", ""), ignored)) &&
+         age < std::chrono::hours(24 * 30);
 }
 
 uint64_t complete(const Value& description, std::string_view index) {
@@ -133,6 +144,7 @@ void CompleteRecordings() {
       std::string_view rest = content;
       const Value description = take_description(rest);
       if (remove_unnamed(description)) continue;
+      if (may_come(description, index->path())) index->Keep();
       const uint64_t frames = complete(description, rest);
       VESK_LOG_INFO(console, "Completed a recording that the service had left unfinished, with {} frames",
                     frames);

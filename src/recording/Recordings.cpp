@@ -21,7 +21,11 @@ std::shared_ptr<Recorder> Recordings::start(uint32_t device_id, const std::share
       throw std::runtime_error("TrackingRunner is already recording");
     previous = std::move(entry->second);
   }
-  if (previous) previous->stop();  // its files are complete before the next may replace them
+  // Its files are complete before the next may replace them.
+  if (previous && !previous->stop().error.empty()) {
+    const std::lock_guard lock(mutex_);
+    ended_early_[device_id] = std::move(previous);
+  }
 
   std::shared_ptr<Recorder> recorder;
   try {
@@ -37,7 +41,7 @@ std::shared_ptr<Recorder> Recordings::start(uint32_t device_id, const std::share
 
 bool Recordings::contains(uint32_t device_id) const {
   const std::lock_guard lock(mutex_);
-  return recorders_.count(device_id) > 0;
+  return recorders_.count(device_id) + ended_early_.count(device_id) > 0;
 }
 
 std::optional<uint32_t> Recordings::find_ended() const {
@@ -48,17 +52,23 @@ std::optional<uint32_t> Recordings::find_ended() const {
   return last == recorders_.rend() ? std::nullopt : std::optional(last->first);
 }
 
+std::shared_ptr<Recorder> Recordings::take(uint32_t device_id, const std::optional<std::string>& file_name) {
+  const std::lock_guard lock(mutex_);
+  const auto is_meant = [&](const auto& recorder) {
+    return recorder && (!file_name || file_name == recorder->settings().file_name);
+  };
+  const auto latest = recorders_.find(device_id);
+  if (latest != recorders_.end() && is_meant(latest->second))
+    return std::move(recorders_.extract(latest).mapped());
+  const auto earlier = ended_early_.find(device_id);
+  if (file_name && earlier != ended_early_.end() && is_meant(earlier->second))
+    return std::move(ended_early_.extract(earlier).mapped());
+  const bool is_other = file_name && latest != recorders_.end() && latest->second;
+  throw std::runtime_error("TrackingRunner is not recording" + (is_other ? " " + *file_name : ""));
+}
+
 RecordingOutcome Recordings::stop(uint32_t device_id, const std::optional<std::string>& file_name) {
-  std::shared_ptr<Recorder> recorder;
-  {
-    const std::lock_guard lock(mutex_);
-    const auto entry = recorders_.find(device_id);
-    if (entry != recorders_.end()) recorder = entry->second;
-    if (!recorder) throw std::runtime_error("TrackingRunner is not recording");
-    if (file_name && file_name != recorder->settings().file_name)
-      throw std::runtime_error("TrackingRunner is not recording " + *file_name);
-    recorders_.erase(entry);
-  }
+  const std::shared_ptr<Recorder> recorder = take(device_id, file_name);
   const bool was_running = recorder->is_running();
   RecordingOutcome outcome = recorder->stop();
   if (!was_running && outcome.error.empty()) throw std::runtime_error("TrackingRunner is not recording");

@@ -33,8 +33,14 @@ class Recordings {
   RecordingOutcome stop(uint32_t device_id, const std::optional<std::string>& file_name = {});
 
  private:
-  mutable std::mutex mutex_;
-  std::map<uint32_t, std::shared_ptr<Recorder>> recorders_;  // guarded by mutex_; null while one starts
+  using Recorders = std::map<uint32_t, std::shared_ptr<Recorder>>;
+
+  std::shared_ptr<Recorder> take(uint32_t device_id, const std::optional<std::string>& file_name);
+
+  mutable std::mutex mutex_;  // guards both
+  Recorders recorders_;       // the latest of each camera; null while one starts
+  /// Those whose camera has been recorded anew before anybody asked. They are told to who names them.
+  Recorders ended_early_;
 };
 
 }  // namespace vesk

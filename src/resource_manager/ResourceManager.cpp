@@ -178,7 +178,8 @@ bool ResourceManager::IsServiceFile(const std::filesystem::path& path) {
                                             "simulated_cameras.json",    "user_bone_lengths.json"};
   const std::string name = path.filename();
   if (HasExtension(name, "qdat") || HasExtension(name, "unfinished")) return true;
-  if (kNames.count(name) == 0 && name.rfind("dravik-fdg-cal-", 0) != 0) return false;
+  const bool is_temporary = name.rfind(".tmp-", 0) == 0;  // which the next start removes
+  if (kNames.count(name) == 0 && name.rfind("dravik-fdg-cal-", 0) != 0 && !is_temporary) return false;
   const std::string folders[] = {UserAccessibleDirectory(), ExecutableDirectory(), MakerDataDirectory()};
   return std::any_of(std::begin(folders), std::end(folders), [&](const std::string& folder) {
     std::error_code ignored;  // of folders that don't exist

@@ -93,7 +93,7 @@ class ResourceManager : public IResourceManager {
   static std::string CaCertPath();
 
   /// Whether the service reads a file of this path, or would if there were one: settings, a model, the
-  /// calibration of a camera or the index of an unfinished recording. Nobody else may choose what it holds.
+  /// calibration of a camera or what it has left unfinished. Nobody else may choose what it holds.
   static bool IsServiceFile(const std::filesystem::path& path);
 
   // A missing file gives a stream in the failed state.

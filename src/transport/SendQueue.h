@@ -42,8 +42,9 @@ class SendQueue {
 
  private:
   static constexpr std::size_t kBlockSize = 64 << 10;
-  static constexpr std::size_t kMostSpares =
-      8;  // to get memory for each image anew takes longer than to fill it
+  /// To get memory for each image anew takes longer than to fill it. This is enough for those that several
+  /// models on one camera send at once.
+  static constexpr std::size_t kMostSpares = 32;
 
   /// Back to the system: in the heap, what a peer has once let pile up would stay with the process.
   struct GiveBack {

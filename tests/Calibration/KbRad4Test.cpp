@@ -49,11 +49,19 @@ TEST(KbRad4, ProjectsRaysLikeOpenCv) {
       ASSERT_NEAR(pixel.y(), expected[0][1], 1e-3) << x << ", " << y;
     }
   }
+}
 
-  const vesk::Point2 ray =
-      calibration.PixelToRectilinear(calibration.RectilinearToPixel({0.75F, -1.5F}, 0), 0);
-  EXPECT_NEAR(ray.x(), 0.75, 1e-4);
-  EXPECT_NEAR(ray.y(), -1.5, 1e-4);
+TEST(KbRad4, FindsTheRayOfAPixelHoweverTheCameraIsBuiltIn) {
+  const vesk::Point2 ray(0.75F, -1.5F);
+  for (const cv::Vec3f& rotation : {cv::Vec3f(), {0.1F, -0.2F, 0.05F}, {0, 0, 3.14159F}}) {
+    KbRad4Camera right = Placed(rotation, {});
+    right.intrinsics.skew = 0.01F;
+    const KbRad4 calibration = Pair(right);
+    for (const int camera : {0, 1}) {
+      const vesk::Point2 pixel = calibration.RectilinearToPixel(ray, camera);
+      EXPECT_LT((calibration.PixelToRectilinear(pixel, camera) - ray).norm(), 1e-4) << rotation << camera;
+    }
+  }
 }
 
 TEST(KbRad4, SurvivesItsBinaryJsonAndRecordForms) {

@@ -34,9 +34,9 @@ TEST(ControlClient, AsksTheServiceThatTheSettingsName) {
   std::ofstream(folder / "Zorvalith/HandTracker/hand_tracker_config.json")
       << "{\"broadcast_server_port\": " << std::to_string(kPort) << "}";
   setenv("programdata", folder.c_str(), 1);
-  BroadcastServerHost host;
-  host.AddMessageHandler(std::make_shared<Handler>());
-  host.Start("127.0.0.1", std::to_string(kPort));
+  auto host = std::make_unique<BroadcastServerHost>();
+  host->AddMessageHandler(std::make_shared<Handler>());
+  host->Start("127.0.0.1", std::to_string(kPort));
 
   ControlClient client;
   std::filesystem::remove_all(folder);
@@ -54,7 +54,12 @@ TEST(ControlClient, AsksTheServiceThatTheSettingsName) {
   request.setPayload(3);
   EXPECT_EQ(payloadOf(client.Request(request, 20s)), 2);
 
-  host.Stop();
+  std::thread end([&] {
+    std::this_thread::sleep_for(50ms);
+    host.reset();
+  });
+  EXPECT_FALSE(client.Request(JsonMessage("Late"), 1h)) << "the service has gone";
+  end.join();
   EXPECT_FALSE(client.Request(JsonMessage("Fail"), 0s));
 }
 

@@ -8,6 +8,7 @@
 #include <condition_variable>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <iterator>
 #include <set>
 
@@ -121,8 +122,11 @@ TEST_F(CamerasTest, ComeAndGoUnderTheSameIds) {
 
   attach("");
   const std::string restarting = Settings::of(Model::Tq880).serial;
-  EXPECT_TRUE(layer->RebootDevice(all.at(restarting)));
-  EXPECT_FALSE(layer->RebootDevice(all.at(restarting)));
+  {
+    const auto held = layer->GetDevice(all.at(restarting));
+    EXPECT_TRUE(layer->RebootDevice(all.at(restarting)));
+    EXPECT_TRUE(layer->RebootDevice(all.at(restarting))) << "is on its way";
+  }
   ASSERT_TRUE(comes([&] { return ids().size() == 3; }));
   EXPECT_EQ(ids().count(restarting), 0u);
   attach(R"(, {"model": "KVN"}, {"model": "Vesk Sensor 2"})");
@@ -164,7 +168,13 @@ TEST_F(CamerasTest, GetNewFirmwareWhenTheirsIsTooOld) {
   });
 
   const BroadcastServerHost host;  // somebody may read that cameras must stay plugged in
+  std::promise<void> started;
+  during_pause = [&, wait = started.get_future().share()] {
+    wait.wait();
+    EXPECT_EQ(ids().count("current"), 1u) << "nobody else waits for an update";
+  };
   start();
+  started.set_value();
   ASSERT_TRUE(comes([&] { return ids().size() == 4; }));
   EXPECT_EQ(ids().count("broken"), 0u);
   EXPECT_EQ(paused_ms, 4 * 10'000 + 2 * 5'000);
@@ -323,7 +333,7 @@ TEST_F(CamerasTest, CanBeUnpluggedWhileEverybodyUsesThem) {
     users.emplace_back([device = device] {
       while (device->is_open()) {
         if (device->read()) device->get_calibration()->get_baseline();
-        device->get_device_transform();
+        device->get_device_transform(Eigen::Matrix4f::Identity());
       }
     });
     users.emplace_back([device = device] {
@@ -334,7 +344,7 @@ TEST_F(CamerasTest, CanBeUnpluggedWhileEverybodyUsesThem) {
         device->set_camera_orientation(turn % 2 ? CameraOrientation::FixedInverted
                                                 : CameraOrientation::FixedNormal);
         device->get_imu_sample();
-        if (turn % 16 == 0) device->set_device_transform(Eigen::Matrix4f::Identity());
+        if (turn % 16 == 0) device->set_device_transform(Eigen::Matrix4f::Identity(), {});
       }
     });
   }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <array>
 #include <asio/connect.hpp>
 #include <asio/ip/tcp.hpp>
 #include <asio/read_until.hpp>
@@ -142,6 +143,8 @@ TEST(BroadcastServer, LetsNobodyWaitForTheRequestsOfOthers) {
   RunningHost host;
   host.AddRawMessageHandler(std::shared_ptr<IRawMessageHandler>(std::shared_ptr<void>(), &handler));
   Client patient, quick;
+  std::array<Client, 20> others;
+  for (Client& other : others) other.send("wait");
   patient.send("wait");
   patient.send("second");
   ASSERT_TRUE(test::waitUntil([&] { return handler.isWaiting.load(); }));
@@ -152,6 +155,7 @@ TEST(BroadcastServer, LetsNobodyWaitForTheRequestsOfOthers) {
   EXPECT_EQ(patient.next(), "wait");
   EXPECT_EQ(patient.next(), "second");
   EXPECT_EQ(patient.ask("third"), "third");
+  for (Client& other : others) EXPECT_EQ(other.next(), "wait");
 
   handler.isWaiting = false;
   handler.signal = {};

@@ -108,8 +108,8 @@ class DiaryCamera : public PlainCamera {
 
   std::shared_ptr<Calibration> get_calibration() const override { return std::atomic_load(&calibration); }
   bool is_device_transform_configurable() const override { return true; }
-  bool set_device_transform(const Eigen::Matrix4f& transform) override {
-    return note("transform", transform(0, 3));
+  bool set_device_transform(const Eigen::Matrix4f&, const std::optional<Eigen::Matrix4f>&) override {
+    return note("transform", 1);
   }
 
   bool supports_temperature() const override { return true; }
@@ -260,7 +260,10 @@ class DiaryResources : public TrackingRunner::ResourceCreator {
       diary_.write(fmt::format("{} loaded with {}", model.getId(), thresholds.at("init_threshold")));
     return std::make_unique<DiaryEvaluator>(model);
   }
-  std::unique_ptr<IModelManager> createModelManager() override { return std::make_unique<ModelList>(models); }
+  std::unique_ptr<IModelManager> createModelManager() override {
+    if (on_search) on_search();
+    return std::make_unique<ModelList>(models);
+  }
   std::unique_ptr<IModelManager> createSpecificModelManager(const std::string& path) override {
     if (path != "own") throw std::runtime_error("Could not find model at: " + path);
     return std::make_unique<ModelList>(own_models, own_mode);
@@ -268,6 +271,7 @@ class DiaryResources : public TrackingRunner::ResourceCreator {
 
   const std::shared_ptr<DiaryHandTracker> hand_tracker;
   std::function<void(float)> exposure_step;
+  std::function<void()> on_search;  ///< for a model; set before it begins
   std::vector<ModelInfo> models{modelNamed("first")};
   std::vector<ModelInfo> own_models{modelNamed("own")};
   std::optional<TrackingMode> own_mode;

@@ -1,7 +1,7 @@
 #include "TrackingRunner/Fixture.h"
 #include "TrackingRunner/LowPower.h"
-#include "support/WaitUntil.h"
 #include "recording/Recordings.h"
+#include "support/WaitUntil.h"
 
 namespace vesk::test {
 namespace {

@@ -64,7 +64,7 @@ TEST_F(TrackingRunnerTest, EndsWhenTheDeviceCloses) {
 }
 
 TEST_F(TrackingRunnerTest, TellsWhetherItCouldTrack) {
-  resources->models.clear();
+  resources->models = {modelNamed("for larger images", 1, false, 16)};
   start();
   EXPECT_TRUE(diary.has("7 able"));
   EXPECT_EQ(runner->status().can_track, false);

@@ -37,7 +37,7 @@ TEST_F(TrackingRunnerTest, AppliesChangesBetweenFramesAndReportsThem) {
   // What is so already changes nothing; the last message tells when the others have been applied.
   push<CameraOrientationMessage>(CameraOrientation::FixedInverted);
   push<ImageMaskMessage>(MaskConfig{0.1f, 0, 0, 0, 5});
-  reload(TrackingMode::Desktop, std::vector<std::string>(), std::nullopt);
+  reload(std::nullopt, std::vector<std::string>(), std::nullopt);
   push<ControlMessage<Message::StartTracking>>();
   push<ImagesOnMessage>(false);
   EXPECT_TRUE(diary.has("7 images"));
@@ -46,12 +46,19 @@ TEST_F(TrackingRunnerTest, AppliesChangesBetweenFramesAndReportsThem) {
 }
 
 TEST_F(TrackingRunnerTest, ReportsAStopAndAStartOfOneRound) {
+  std::mutex frame;
+  camera->on_read = [&frame] {
+    const std::lock_guard lock(frame);
+    return DiaryCamera::frame(false);
+  };
   start();
   track();
   diary.clear();
-  push<ReloadMessage>(true);  // holds the others until the model is in place
-  push<ControlMessage<Message::StopTracking>>();
-  push<ControlMessage<Message::StartTracking>>();
+  {
+    const std::lock_guard lock(frame);
+    push<ControlMessage<Message::StopTracking>>();
+    push<ControlMessage<Message::StartTracking>>();
+  }
   EXPECT_TRUE(diary.has("7 idle"));
   EXPECT_TRUE(diary.has("7 tracking"));
   EXPECT_TRUE(diary.has("7 hands"));

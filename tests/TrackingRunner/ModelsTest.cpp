@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "TrackingRunner/Fixture.h"
+#include "support/WaitUntil.h"
 
 namespace vesk::test {
 namespace {
@@ -86,11 +87,26 @@ TEST_F(ModelSelectionTest, KeepsNobodyWaitingForModelsThatNobodyWantsAnyMore) {
   start();
   track();
   diary.clear();
-  for (int i = 0; i < 500; ++i) reload(TrackingMode::Hmd, std::vector{std::to_string(i)}, std::nullopt);
+  std::promise<void> found;
+  resources->on_search = [wait = found.get_future().share()] { wait.wait(); };
+  for (int i = 0; i < 500; ++i)
+    reload(i % 2 == 0 ? TrackingMode::Hmd : TrackingMode::Screentop, std::vector{std::to_string(i)},
+           std::nullopt);
+  push<CameraOrientationMessage>(CameraOrientation::FixedInverted);
   push<ControlMessage<Message::StopTracking>>();
+  EXPECT_TRUE(diary.has("7 turned"));
   EXPECT_TRUE(diary.has("7 idle"));
-  EXPECT_LT(diary.countOf("7 model"), 100);
+  EXPECT_EQ(diary.countOf("7 model"), 0);
+
+  found.set_value();
+  EXPECT_TRUE(waitUntil([&] { return runner->status().tracking_mode == TrackingMode::Screentop; }));
   EXPECT_EQ(runner->getRequestedHints(), std::vector<std::string>{"499"});
+  EXPECT_LE(diary.countOf("7 model"), 2);
+
+  diary.clear();
+  reload(TrackingMode::Hmd, std::nullopt, std::nullopt);  // overtaken
+  reload(TrackingMode::Screentop, std::nullopt, std::nullopt);
+  EXPECT_TRUE(diary.has("7 model")) << "who was overtaken hears which mode holds";
 }
 
 TEST_F(ModelSelectionTest, GivesTheThresholdsOfClientsToEveryModel) {
@@ -150,11 +166,13 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   EXPECT_TRUE(diary.has("attributes 60"));
   diary.clear();
   reload(std::nullopt, std::vector<std::string>{"fast_hand_motion"}, std::nullopt);
-  EXPECT_TRUE(diary.has("attributes 90")) << "a hint weighs more";
+  EXPECT_TRUE(diary.has("attributes 90")) << "a newer hint weighs more";
 
-  EXPECT_FALSE(runner->setFramerate(500));
-  EXPECT_TRUE(runner->setFramerate(45));
-  EXPECT_TRUE(diary.has("fps 45"));
+  // Also one that no hint would choose, but none that the camera doesn't have.
+  push<FramerateMessage>(45.0);
+  push<FramerateMessage>(500.0);
+  push<ReloadMessage>(true);
+  EXPECT_TRUE(diary.has("attributes 45"));
 }
 
 TEST_F(ModelSelectionTest, RunsAtTheCamerasOwnRateAgainAfterAHint) {

@@ -3,7 +3,7 @@
 namespace vesk::test {
 namespace {
 
-TEST_F(TrackingRunnerTest, BringsTheLatestSettingsToTheDevice) {
+TEST_F(TrackingRunnerTest, BringsTheLatestSettingsToTheDeviceInTheirOrder) {
   std::promise<void> go;
   camera->on_motion = [this, wait = go.get_future().share()]() -> std::optional<ImuSample> {
     diary.write("busy");
@@ -13,38 +13,24 @@ TEST_F(TrackingRunnerTest, BringsTheLatestSettingsToTheDevice) {
   start();
   track();
   ASSERT_TRUE(diary.has("busy"));
-  runner->setGain(3);
-  runner->setGain(7.9);
-  runner->setExposure(100, false);
-  runner->setExposure(200, true);
-  runner->setLedPulseWidth(50);
+  push<GainMessage>(3);
+  push<GainMessage>(7);
+  push<ExposureMessage>(Exposure{100, false});
+  push<ExposureMessage>(Exposure{200, true});
+  push<LedPulseWidthMessage>(50);
+  push<ISPEnabledMessage>(true);  // changes the gain of some cameras
+  push<GainMessage>(8);
+  push<ImagesOnMessage>(true);
+  ASSERT_TRUE(diary.has("7 images"));
   resources->exposure_step(0.5f);
+  diary.clear();
   go.set_value();
-  for (const char* line : {"gain 7", "forced exposure 200", "pulse 50", "brightness 0.5"})
-    EXPECT_TRUE(diary.has(line)) << line;
-  EXPECT_EQ(diary.countOf("gain 3") + diary.countOf("exposure 100"), 0);
-
-  runner->setGain(1e30);
-  EXPECT_TRUE(diary.has("gain 2147483647"));
-  EXPECT_FALSE(runner->setGain(std::nan("")));
-}
-
-TEST_F(TrackingRunnerTest, PlacesTheDeviceInItsOwnFrame) {
-  qm::KbRad4Camera second;
-  second.translation = {0.04f, 0, 0};
-  camera->calibration = std::make_shared<qm::KbRad4>(std::vector{qm::KbRad4Camera(), second});
-  start();
-  Eigen::Matrix4f transform = Eigen::Matrix4f::Identity();
-  transform(0, 3) = 100;
-  EXPECT_TRUE(runner->setDeviceTransform(transform, CoordinateFrame::CamZero));
-  EXPECT_TRUE(diary.has("transform 100"));
-  EXPECT_TRUE(runner->setDeviceTransform(transform, CoordinateFrame::VeskLegacy));
-  const Eigen::Matrix4f to_legacy(*camera->calibration->get_transform_to(CoordinateFrame::VeskLegacy));
-  const Eigen::Matrix4f expected = transform * to_legacy;
-  EXPECT_NE(expected(0, 3), 100);
-  EXPECT_TRUE(diary.has(fmt::format("transform {}", expected(0, 3))));
-
-  camera->calibration.reset();
+  ASSERT_TRUE(diary.has("brightness 0.5"));
+  std::vector<std::string> changes;
+  for (const std::string& line : diary.lines())
+    if (line.rfind("7 ", 0) != 0 && line != "busy") changes.push_back(line);
+  EXPECT_EQ(changes, (std::vector<std::string>{"forced exposure 200", "pulse 50", "isp true", "gain 8",
+                                               "brightness 0.5"}));
 }
 
 TEST_F(TrackingRunnerTest, ReportsMotionAndTemperatures) {

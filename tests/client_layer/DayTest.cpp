@@ -4,6 +4,7 @@
 #include <random>
 #include <set>
 
+#include "VeskC/VeskC.h"
 #include "client_layer/ClientLayer.h"
 #include "core_layer/Fixture.h"
 #include "support/WaitUntil.h"
@@ -14,14 +15,64 @@ namespace {
 /// A camera, or a recording that is played.
 class DayCamera : public RecordableCamera {
  public:
-  DayCamera(Diary& diary, uint32_t id, bool has_model)
-      : RecordableCamera(diary), has_model(has_model), serial_("S" + std::to_string(id)) {}
+  DayCamera(Diary& diary, uint32_t id, int version, bool has_model)
+      : RecordableCamera(diary), version(version), has_model(has_model), serial_("S" + std::to_string(id)) {}
   std::string get_serial_number() override { return serial_; }
+  std::string get_firmware_version() override { return std::to_string(version); }
+  double get_fps() const override { return frame_rate_; }
+  bool set_fps(double fps) override {
+    frame_rate_ = fps;
+    return true;
+  }
+  bool applySelectionAttributes(const SelectionAttributes& attributes) override {
+    frame_rate_ = *attributes.framerate.value;
+    return true;
+  }
 
+  const int version;  ///< tells it from those that have had its id before
   const bool has_model;
 
  private:
   const std::string serial_;
+  std::atomic<double> frame_rate_ = 90;
+};
+
+/// Finds a hand in every image, unless it has to be surer than that.
+class DayHandTracker : public DiaryHandTracker {
+ public:
+  using DiaryHandTracker::DiaryHandTracker;
+  void set_classifier_thresholds(float init, float /*kill*/) override { hands = init < 1; }
+};
+
+class DayResources : public DiaryResources {
+ public:
+  DayResources(Diary& diary, bool has_model)
+      : DiaryResources(diary), tracker_(std::make_shared<DayHandTracker>(diary)) {
+    if (!has_model) models.clear();
+    own_mode = TrackingMode::Desktop;
+  }
+  std::shared_ptr<HandTracker> createHandTracker(const std::shared_ptr<CaptureDevice>&,
+                                                 std::function<void(float)>, TrackingMode,
+                                                 const Config&) override {
+    return tracker_;
+  }
+  std::unique_ptr<IEvaluator> createEvaluator(const std::shared_ptr<const Calibration>& calibration,
+                                              const ModelInfo& model, const ThresholdMap& thresholds,
+                                              std::optional<bool> correction) override {
+    tracker_->hands = thresholds.empty() || thresholds.at("init_threshold") < 1;
+    return DiaryResources::createEvaluator(calibration, model, thresholds, correction);
+  }
+
+ private:
+  const std::shared_ptr<DayHandTracker> tracker_;
+};
+
+/// What clients and users have set for a camera. It keeps that when it is unplugged, but for the model.
+struct CameraSettings {
+  TrackingMode mode = TrackingMode::Desktop;
+  double frame_rate = 90;
+  bool is_unsure = false;  ///< its hands are surer than the thresholds ask for
+  bool has_own_model = false;
 };
 
 struct Application {
@@ -41,6 +92,7 @@ class DayTest : public testing::Test, private IClientEventOutHandler {
   DayTest() {
     core.Start();
     layer.start();
+    ask<ClientConnected>(kClerk, true, false, true);
   }
   ~DayTest() override {
     layer.stop();
@@ -51,7 +103,7 @@ class DayTest : public testing::Test, private IClientEventOutHandler {
 
   void plug(uint32_t id, bool has_model = true) {
     forget(id);
-    cameras[id] = std::make_shared<DayCamera>(diary, id, has_model);
+    cameras[id] = std::make_shared<DayCamera>(diary, id, ++version, has_model);
     devices.set({cameras.begin(), cameras.end()});
     check(fmt::format("camera {} comes {} a model", id, has_model ? "with" : "without"));
   }
@@ -63,10 +115,12 @@ class DayTest : public testing::Test, private IClientEventOutHandler {
   void forget(uint32_t id) {
     cameras.erase(id);
     recorded.erase(id);
+    settings[id].has_own_model = false;
     for (auto& [client, application] : applications) application.devices.erase(id);
   }
   void endPlayback(uint32_t id) {
-    if (cameras.count(id)) cameras[id]->ended = true;
+    if (!isOn(id)) return;  // its images stay where they are
+    cameras[id]->ended = true;
     check(fmt::format("playback {} ends", id));
   }
   void record(uint32_t id) {
@@ -126,6 +180,38 @@ class DayTest : public testing::Test, private IClientEventOutHandler {
     check(on ? "pause" : "resume");
   }
 
+  void changeMode(ClientId client, TrackingMode mode) {
+    if (applications.count(client) == 0) return;
+    const auto ids = devicesOf(applications[client]);
+    if (ids.empty()) return;
+    for (const uint32_t id : ids)
+      if (std::exchange(settings[id].mode, mode) != mode && mode != TrackingMode::Desktop)
+        settings[id].has_own_model = false;  // which serves only desktops
+    const uint32_t flag = mode == TrackingMode::Hmd ? eVeskPolicyFlag_HeadMountedTracking : 0;
+    ask<PolicyFlagUpdate>(client, flag, eVeskPolicyFlag_HeadMountedTracking - flag, std::nullopt);
+    check(fmt::format("{} wants mode {}", client, TrackingModeToString(mode)));
+  }
+  void setThresholds(ClientId client, float init) {
+    if (applications.count(client) == 0) return;
+    const auto ids = devicesOf(applications[client]);
+    if (ids.size() != 1 || !isOn(*ids.begin())) return;
+    settings[*ids.begin()].is_unsure = init == 1;
+    ask<ClassifierThresholdsUpdate>(client, std::nullopt, init, init);
+    check(fmt::format("{} sets thresholds {}", client, init));
+  }
+  void chooseModel(uint32_t id) {
+    if (cameras.count(id) == 0 || !cameras[id]->has_model) return;
+    EXPECT_TRUE(core.SetModel(id, "own"));
+    settings[id].has_own_model = true;
+    check(fmt::format("somebody chooses a model for {}", id));
+  }
+  void chooseFrameRate(uint32_t id, double fps) {
+    if (cameras.count(id) == 0) return;
+    EXPECT_TRUE(core.SetFramerate(id, fps));
+    settings[id].frame_rate = fps;
+    check(fmt::format("somebody chooses {} frames a second for {}", fps, id));
+  }
+
   // ---- What they must see ----
 
   std::set<uint32_t> devicesOf(const Application& application) const {
@@ -135,33 +221,47 @@ class DayTest : public testing::Test, private IClientEventOutHandler {
     return {cameras.rbegin()->first};
   }
 
+  std::set<ClientId> usersOf(uint32_t id) const {
+    std::set<ClientId> users;
+    for (const auto& [client, application] : applications)
+      if (devicesOf(application).count(id)) users.insert(client);
+    return users;
+  }
+
+  /// Whether anybody gets its images or hands.
+  bool isOn(uint32_t id) const {
+    return cameras.count(id) && cameras.at(id)->has_model && !paused &&
+           (recorded.count(id) || !usersOf(id).empty());
+  }
+
   Table expected() const {
     Table table;
     for (const auto& [client, application] : applications) {
       std::set<std::string> news;
       for (const uint32_t id : devicesOf(application)) {
-        if (paused || !cameras.at(id)->has_model || cameras.at(id)->ended) continue;
-        news.insert(fmt::format("hands S{}", id));
+        if (!isOn(id) || cameras.at(id)->ended) continue;
+        news.insert(fmt::format("{} S{}", settings.at(id).is_unsure ? "nothing" : "hands", id));
         if (application.images) news.insert(fmt::format("image S{}", id));
       }
       table[fmt::format("application {}", client)] = fmt::format("{}", fmt::join(news, " "));
     }
     for (const auto& [id, camera] : cameras) {
+      const std::set<ClientId> users = usersOf(id);
       std::map<std::pair<int, ClientId>, std::vector<std::string>> wishes;  // in their order
-      for (const auto& [client, application] : applications)
-        if (devicesOf(application).count(id)) wishes[{application.hints_given, client}] = application.hints;
+      for (const ClientId client : users)
+        wishes[{applications.at(client).hints_given, client}] = applications.at(client).hints;
       std::string hints;
       for (const auto& [turn, words] : wishes)
         for (const std::string& hint : words) hints += " " + hint;
-      const bool is_needed = !wishes.empty() || (recorded.count(id) && !applications.empty());
-      const bool is_on = is_needed && !paused && camera->has_model;
-      table[fmt::format("camera {}", id)] =
-          fmt::format("{} clients{}{}", wishes.size(), is_on ? " on" : "", hints);
+      const CameraSettings& set = settings.at(id);
+      table[fmt::format("camera {}", id)] = describe(camera->version, users.size(), hints, set.frame_rate,
+                                                     isOn(id), set.mode, set.has_own_model ? "own" : "first");
     }
     return table;
   }
 
   const Table& seen() {
+    askClerk();
     news.clear();
     const auto end = std::chrono::steady_clock::now() + 15ms;
     while (std::chrono::steady_clock::now() < end)
@@ -175,10 +275,19 @@ class DayTest : public testing::Test, private IClientEventOutHandler {
       std::string hints;
       if (device.clients > 0)
         for (const std::string& hint : core.GetRequestedHints(device.id)) hints += " " + hint;
-      table[fmt::format("camera {}", device.id)] =
-          fmt::format("{} clients{}{}", device.clients, device.streaming ? " on" : "", hints);
+      const auto models = core.GetActiveModels(device.id);
+      table[fmt::format("camera {}", device.id)] = describe(
+          std::stoi(device.device_firmware), device.clients, hints, core.GetFramerate(device.id).value_or(0),
+          device.streaming, modes[device.id], models.empty() ? "" : models.front().getId());
     }
     return table;
+  }
+
+  static std::string describe(int version, size_t clients, const std::string& hints, double frame_rate,
+                              bool is_on, TrackingMode mode, const std::string& model) {
+    std::string line = fmt::format("version {}, {} clients{}, {} fps", version, clients, hints, frame_rate);
+    if (is_on) line += fmt::format(", on: {} {}", TrackingModeToString(mode), model);
+    return line;
   }
 
   /// Waits until everybody sees what the rules say.
@@ -195,30 +304,50 @@ class DayTest : public testing::Test, private IClientEventOutHandler {
   std::map<uint32_t, std::shared_ptr<DayCamera>> cameras;
   std::set<uint32_t> recorded;
   std::map<ClientId, Application> applications;
+  std::map<uint32_t, CameraSettings> settings;
+  int version = 0;  ///< of the newest camera
   bool paused = false;
   int step = 1;
 
  private:
+  /// A client that uses no device. It is answered when the requests before its own have been handled.
+  static constexpr ClientId kClerk = 100;
+
   template <typename Request, typename... Args>
   void ask(Args&&... args) {
     layer.PushInputEvent(std::make_shared<Request>(std::forward<Args>(args)...));
+  }
+  void askClerk() {
+    ask<DeviceListQuery>(kClerk);
+    ask<PolicyFlagUpdate>(kClerk, 0, 0, std::nullopt);
+    for (has_answered = false; !has_answered;) {
+      const auto event = layer.PopOutputEvent(20s);
+      if (!event) throw std::runtime_error("the layer is silent");
+      event->accept(*this);
+    }
   }
 
   template <typename News>
   void note(const char* what, const News& event) {
     for (const ClientId client : event.clients) news[client].insert(fmt::format("{} {}", what, event.serial));
   }
-  void process(const ClientTrackingEvent& event) override { note("hands", event); }
+  void process(const ClientTrackingEvent& event) override {
+    note(event.payload.hand_count == 0 ? "nothing" : "hands", event);
+  }
   void process(const ClientImageEvent& event) override { note("image", event); }
   void process(const ClientDeviceTemperature&) override {}
   void process(const ClientFiducialEvent&) override {}
-  void process(const ClientDeviceList&) override {}
-  void process(const ClientPolicyFlags&) override {}
+  void process(const ClientDeviceList& event) override {
+    for (const DeviceInfo& device : event.device_list) modes[device.device_id] = device.tracking_mode;
+  }
+  void process(const ClientPolicyFlags& event) override { has_answered |= event.client_id == kClerk; }
   void process(const ClientHeadPoseEvent&) override {}
   void process(const ClientIMUEvent&) override {}
   void process(const ClientCalibEvent&) override {}
 
   std::map<ClientId, std::set<std::string>> news;
+  std::map<uint32_t, TrackingMode> modes;
+  bool has_answered = false;
   Table last_seen;
 
   Config config{folder / "core.json"};
@@ -228,8 +357,8 @@ class DayTest : public testing::Test, private IClientEventOutHandler {
                  [this](const Config& config, TrackingRunner::Listener& listener, uint32_t id,
                         const std::shared_ptr<CaptureDevice>& device, CameraOrientation orientation,
                         const MaskConfig& mask) {
-                   const auto resources = std::make_shared<DiaryResources>(diary);
-                   if (!dynamic_cast<DayCamera&>(*device).has_model) resources->models.clear();
+                   const auto resources =
+                       std::make_shared<DayResources>(diary, dynamic_cast<DayCamera&>(*device).has_model);
                    return std::make_unique<TrackingRunner>(config, listener, id, device, orientation, mask,
                                                            resources);
                  }};
@@ -245,6 +374,11 @@ TEST_F(DayTest, OneOfManyApplications) {
   connect(2, false);
   hint(2, {"b"});
   hint(1, {"a", "c"});
+  chooseFrameRate(1, 60);
+  chooseModel(1);
+  setThresholds(1, 1);
+  changeMode(2, TrackingMode::Hmd);
+  setThresholds(2, 0.5);
   connect(3, true);
   subscribe(3, {1});
   plug(2, /*has_model=*/false);
@@ -264,12 +398,12 @@ TEST_F(DayTest, OneOfManyApplications) {
 }
 
 TEST_F(DayTest, OneOfManySurprises) {
-  std::mt19937 random(1);
+  std::mt19937 random(GTEST_FLAG_GET(random_seed));
   const auto pick = [&random](uint32_t count) { return static_cast<uint32_t>(random() % count); };
   for (int i = 0; i < 300 && !HasFailure(); ++i) {
     const ClientId client = 1 + pick(4);
     const uint32_t id = 1 + pick(4);
-    switch (pick(12)) {
+    switch (pick(16)) {
       case 0:
       case 1:
         plug(id, pick(4) > 0);
@@ -297,10 +431,22 @@ TEST_F(DayTest, OneOfManySurprises) {
         wantImages(client, pick(2));
         break;
       case 10:
-        pause(pick(2));
+        pause(pick(3) == 0);
         break;
       case 11:
         hint(client, {std::string(1, 'a' + pick(3))});
+        break;
+      case 12:
+        changeMode(client, pick(2) ? TrackingMode::Hmd : TrackingMode::Desktop);
+        break;
+      case 13:
+        setThresholds(client, pick(2) ? 1 : 0.5);
+        break;
+      case 14:
+        chooseModel(id);
+        break;
+      case 15:
+        chooseFrameRate(id, pick(2) ? 60 : 90);
     }
   }
 }

@@ -79,6 +79,14 @@ TEST_F(ConfigTest, FollowsTheFileExceptForItsOwnSettings) {
   EXPECT_EQ(config.get("edited", 0), 2);
 }
 
+TEST_F(ConfigTest, IgnoresWhatIsNoObjectOrList) {
+  write(R"({"auto_exposure_config": 5, "default_hints": {}, "cameras": {"a": 1}})");
+  const Config config(path);
+  EXPECT_FALSE(config.get(settings::kAutoExposureConfig));
+  EXPECT_FALSE(config.get(settings::kDefaultHints));
+  EXPECT_TRUE(config.get(settings::kCameras));
+}
+
 TEST_F(ConfigTest, DamagesNothingThatItDoesntKnow) {
   const std::string text = R"({"text": "a\u0000\u0001\n\u007fä/", "tiny": 0.0000004, "numbers":
     [0.1, 123456789.123456789, -1e300, 5e-324, 18446744073709551615, -9223372036854775808, 1, 1.0, true, null]})";

@@ -13,7 +13,7 @@ TEST_F(CoreLayerTest, RestartsCameras) {
   start({});
   DeviceMessageHandler handler(*core);
   expectAnswers(handler, {{R"({"type":"RebootDevice","payload":{}})",
-                           R"({"error":"Device does not support rebooting","payload":{},"status":1,)"
+                           R"({"error":"No active device at ID: 0","payload":{},"status":1,)"
                            R"("type":"RebootDevice"})"},
                           {R"({"type":"RebootDevice","payload":{"device_id":"5"}})",
                            R"({"payload":{"device_id":5},"status":0,"type":"RebootDevice"})"}});

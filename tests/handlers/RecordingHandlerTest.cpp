@@ -9,7 +9,7 @@ namespace {
 class RecordingHandlerTest : public CoreLayerTest {
  protected:
   /// Recordings take their names with the first frame.
-  bool appears(const char* recording) const {
+  bool appears(const std::string& recording) const {
     return waitUntil([&] { return exists(user / recording); });
   }
 
@@ -61,29 +61,41 @@ TEST_F(RecordingHandlerTest, RecordsTheCameraThatIsAskedFor) {
 }
 
 TEST_F(RecordingHandlerTest, TellsOfARecordingWhoseCameraHasGone) {
-  start({{1, std::make_shared<RecordableCamera>(diary)}});
-  nextDevices();
-  push<StartTracking>(1);
-  ASSERT_TRUE(sendsHands(1));
+  start({});
   RecordingMessageHandler handler(*core, config);
-  ask(handler, R"({"type":"StartRecording","payload":{"format":"bin","recording_filename":"a.bin"}})");
-  ASSERT_TRUE(appears("a.bin"));
+  const auto record = [&](const std::string& name) {
+    devices.set({{1, std::make_shared<RecordableCamera>(diary)}});
+    ASSERT_TRUE(next<CoreDeviceList>([](const auto& list) { return !list.devices.empty(); }));
+    push<StartTracking>(1);
+    ASSERT_TRUE(sendsHands(1));
+    ask(handler,
+        R"({"type":"StartRecording","payload":{"format":"bin","recording_filename":")" + name + "\"}}");
+    ASSERT_TRUE(appears(name));
+  };
   const auto stop = [&](const char* payload) {
     return handler.HandleMessage(
         JsonMessage::parse(R"({"type":"StopRecording","payload":)" + std::string(payload) + "}"));
   };
-  EXPECT_EQ(errorOf([&] { stop(R"({"device_id":1,"recording_filename":"b.bin"})"); }),
-            "TrackingRunner is not recording b.bin");
 
-  devices.set({});
-  nextDevices();
-  const auto answer = stop(R"({"device_id":"1","recording_filename":"a.bin"})");
-  EXPECT_THAT(answer->getError(),
-              testing::MatchesRegex("The recording has ended early: The camera has gone. [1-9][0-9]* frames "
-                                    "were saved to " +
-                                    (user / "a.bin").string()));
-  EXPECT_EQ(answer->getPayload().get("recordings")[0].get("recording_path").ToString(), user / "a.bin");
-  EXPECT_EQ(stop(R"({"device_id":1})")->getError(), "No devices available to record with");
+  for (const bool is_recorded_anew : {false, true}) {
+    record("a.bin");
+    EXPECT_EQ(errorOf([&] { stop(R"({"device_id":1,"recording_filename":"b.bin"})"); }),
+              "TrackingRunner is not recording b.bin");
+    devices.set({});
+    nextDevices();
+    if (is_recorded_anew) record("b.bin");
+
+    const auto answer = stop(R"({"device_id":"1","recording_filename":"a.bin"})");
+    EXPECT_THAT(answer->getError(),
+                testing::MatchesRegex("The recording has ended early: The camera has gone. [1-9][0-9]* "
+                                      "frames were saved to " +
+                                      (user / "a.bin").string()));
+    EXPECT_EQ(answer->getPayload().get("recordings")[0].get("recording_path").ToString(), user / "a.bin");
+    if (is_recorded_anew)
+      EXPECT_FALSE(stop(R"({"device_id":1})")->isError());
+    else
+      EXPECT_EQ(stop(R"({"device_id":1})")->getError(), "No devices available to record with");
+  }
 }
 
 }  // namespace

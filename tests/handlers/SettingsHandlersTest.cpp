@@ -28,7 +28,7 @@ class SettingsHandlersTest : public testing::Test {
     device.serial_number = "A\"1";
     device.device_hardware = "TQ880";
     device.device_firmware = "1.0/b";
-    device.transforms.deviceTransform(0, 3) = 0.0123456789F;
+    device.device_transform(0, 3) = 0.0123456789F;
     core.report<CoreDeviceList>(std::vector{device});
     clients.start();
     EXPECT_TRUE(test::waitUntil([this] { return !clients.get_devices().empty(); }));

@@ -90,6 +90,71 @@ TEST(Interpreter, FollowsNewInputShapes) {
   EXPECT_EQ(interpreter.Invoke(), kTfLiteError);
 }
 
+/// What converters write for images in batches of any size: the batch decides the shapes of all else.
+std::vector<uint8_t> batchModel() {
+  ModelWriter writer;
+  const auto integers = [&](const std::vector<int>& shape) {
+    return writer.addTensor("integers", shape, Type::Int32);
+  };
+  const auto list = [&](const std::vector<int>& numbers) { return writer.addConstant(numbers); };
+  const auto number = [&](int value) { return writer.addConstant<int>({}, {value}, Type::Int32); };
+  const int images = writer.addTensor("images", {1, 2, 2}, Type::Float32, {-1, 2, 2});
+  const int shape = integers({3}), batch = integers({});
+  file::StridedSliceOptionsT first;
+  first.shrink_axis_mask = 1;
+  writer.addNode(Operator::SHAPE, {images}, shape);
+  writer.addNode(Operator::STRIDED_SLICE, {shape, list({0}), list({1}), list({1})}, batch, first);
+  const auto sizes = [&](int columns) {
+    const int packed = integers({2});
+    writer.addNode(Operator::PACK, {batch, number(columns)}, packed, file::PackOptionsT());
+    return packed;
+  };
+  const auto rows = [&](int columns) {
+    return writer.addTensor("rows", {1, columns}, Type::Float32, {-1, columns});
+  };
+  const int flat = rows(4), tiled = rows(4), filled = rows(4), wide = rows(4), sum = rows(4), part = rows(3);
+  writer.addNode(Operator::RESHAPE, {images, sizes(4)}, flat, file::ReshapeOptionsT());
+  writer.addNode(Operator::TILE, {writer.addConstant({1, 4}, {1, 2, 3, 4}), sizes(1)}, tiled);
+  writer.addNode(Operator::FILL, {sizes(4), writer.addConstant({}, {0.5f})}, filled);
+  writer.addNode(Operator::BROADCAST_TO, {writer.addConstant({1}, {10}), sizes(4)}, wide);
+  writer.addNode(Operator::ADD_N, {flat, tiled, filled, wide}, sum);
+  writer.addNode(Operator::SLICE, {sum, list({0, 1}), sizes(3)}, part);
+  return writer.write({images}, {part});
+}
+
+TEST(Interpreter, KnowsShapesThatTheNetworkComputesOfOthers) {
+  Network network(batchModel());
+  ASSERT_TRUE(network.interpreter);
+  Interpreter& interpreter = *network.interpreter;
+  for (const int batch : {1, 3}) {
+    ASSERT_EQ(interpreter.ResizeInputTensor(interpreter.inputs()[0], {batch, 2, 2}), kTfLiteOk);
+    ASSERT_EQ(network.allocate(1000), kTfLiteOk);
+    std::fill_n(network.input(0).as<float>(), 4 * batch, 100.0f);
+    ASSERT_EQ(interpreter.Invoke(), kTfLiteOk);
+    const TfLiteTensor& result = *interpreter.tensor(interpreter.outputs()[0]);
+    EXPECT_EQ(std::vector<int>(result.dims->data, result.dims->data + 2), (std::vector<int>{batch, 3}));
+    EXPECT_THAT(std::vector<float>(network.output(0).as<float>() + 3 * (batch - 1),
+                                   network.output(0).as<float>() + 3 * batch),
+                ElementsAre(112.5f, 113.5f, 114.5f));
+  }
+}
+
+/// A column of numbers, whose rows have one each.
+TEST(Interpreter, TransformsSingleNumbers) {
+  ModelWriter writer;
+  const int column = writer.addTensor("column", {2, 1});
+  const int spectrum = writer.addTensor("spectrum", {2, 1}, Type::Complex64);
+  const int magnitudes = writer.addTensor("magnitudes", {2, 1});
+  writer.addNode(Operator::RFFT2D, {column, writer.addConstant({2, 1})}, spectrum);
+  writer.addNode(Operator::COMPLEX_ABS, {spectrum}, magnitudes);
+  Network network(writer.write({column}, {magnitudes}));
+  ASSERT_EQ(network.allocate(), kTfLiteOk);
+  network.input(0).as<float>()[0] = 3;
+  network.input(0).as<float>()[1] = 5;
+  ASSERT_EQ(network.interpreter->Invoke(), kTfLiteOk);
+  EXPECT_THAT(network.output(0).floats(), ElementsAre(8, 2));
+}
+
 TEST(Interpreter, RefusesUnfitBuffers) {
   Network network(recurrentModel());
   const int state = network.interpreter->inputs()[0];

@@ -184,6 +184,25 @@ TEST_F(LogTest, LetsNobodyWaitInTheBackground) {
   EXPECT_THAT(text, HasSubstr("the last one"));
 }
 
+TEST_F(LogTest, LetsNobodyWaitForATerminalThatHangs) {
+  const vesk::platform::FileDescriptor reader(posix_openpt(O_RDWR | O_NOCTTY | O_NONBLOCK));
+  ASSERT_TRUE(grantpt(reader.get()) == 0 && unlockpt(reader.get()) == 0);
+  const vesk::platform::FileDescriptor terminal(open(ptsname(reader.get()), O_RDWR | O_NOCTTY));
+  const vesk::platform::FileDescriptor output(dup(STDOUT_FILENO));
+  dup2(terminal.get(), STDOUT_FILENO);
+
+  write_in_background();
+  for (int line = 1; line <= 1000; ++line) stats_logger().info("line {}.", line);
+  EXPECT_FALSE(finish_writing());
+  server_logger().info("the first line of its category");
+
+  char chunk[4096];
+  while (!finish_writing())
+    while (::read(reader.get(), chunk, sizeof chunk) > 0)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  dup2(output.get(), STDOUT_FILENO);
+}
+
 TEST_F(LogTest, TellsApplicationsOnlyOfTrouble) {
   testing::internal::CaptureStdout();
   veskc_logger().info("Connected");

@@ -190,6 +190,7 @@ TEST_F(RecorderTest, LeavesOtherFilesAlone) {
            {{"bin", "config.json"}, false},
            {{"bin", "hand_tracker_config.json"}, false},  // there is none yet
            {{"bin", "outside/model.qdat"}, false},
+           {{"bin", ".tmp-abcdef"}, false},  // the next start would remove it
            {{"bin", "text"}, false},
            {{"bin", "old.bin"}, false},
            {{"bin", "link.bin"}, false},
@@ -254,6 +255,9 @@ TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
 
     Recorder alive(camera, {format});  // has an index, too
     alive.record(*camera->read());
+    rename(path, folder / "away");  // as on a disk that comes late
+    qm::CompleteRecordings();
+    rename(folder / "away", path);
     qm::CompleteRecordings();
     EXPECT_EQ(alive.stop().files.at(0).frames, 1);
     if (path.extension() == ".bin2") {

@@ -49,11 +49,13 @@ void CustomDeviceTransforms::unset(const std::string& key) {
   entries_.erase(key);
 }
 
-void CustomDeviceTransforms::save(const std::string& key) const {
+void CustomDeviceTransforms::save(const std::vector<std::string>& keys) const {
   vesk::UpdateSettingsFile(path_, [&](vesk::Value::Hash& file) {
     const std::lock_guard lock(mutex_);
-    file.erase(key);
-    if (const auto entry = entries_.find(key); entry != entries_.end()) file.insert(*entry);
+    for (const std::string& key : keys) {
+      file.erase(key);
+      if (const auto entry = entries_.find(key); entry != entries_.end()) file.insert(*entry);
+    }
   });
 }
 

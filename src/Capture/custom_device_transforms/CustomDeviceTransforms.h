@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "utility/Value.h"
 
@@ -26,8 +27,8 @@ class CustomDeviceTransforms {
   // These hold at once.
   void set(const std::string& key, const Eigen::Matrix4f& transform);
   void unset(const std::string& key);
-  /// Brings the entry to the file, or its end. Throws when that can't be written.
-  void save(const std::string& key) const;
+  /// Brings these entries to the file, or their end. Throws when that can't be written.
+  void save(const std::vector<std::string>& keys) const;
 
   void logJSON() const;
 

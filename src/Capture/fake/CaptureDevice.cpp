@@ -138,17 +138,18 @@ std::string CaptureDevice::get_device_type() const {
   return settings_.characteristics.product_id == usb::kVesk2Product ? "Vesk Sensor 2" : "FakeCaptureDevice";
 }
 
-Eigen::Matrix4f CaptureDevice::get_device_transform() {
+Eigen::Matrix4f CaptureDevice::get_device_transform(const Eigen::Matrix4f& to_centre) {
   if (!is_device_transform_configurable()) return Eigen::Matrix4f::Identity();
-  const Eigen::Matrix4f transform = transform_.find(settings_.serial_override, get_device_type());
+  const Eigen::Matrix4f transform = transform_.find(settings_.serial_override, get_device_type(), to_centre);
   if (transform_.is_custom()) had_custom_transform_ = true;
   return transform;
 }
 
-bool CaptureDevice::set_device_transform(const Eigen::Matrix4f& transform) {
+bool CaptureDevice::set_device_transform(const Eigen::Matrix4f& transform,
+                                         const std::optional<Eigen::Matrix4f>& to_centre) {
   if (!is_device_transform_configurable()) return false;
   had_custom_transform_ = true;
-  transform_.set(settings_.serial_override, transform);
+  transform_.set(settings_.serial_override, transform, to_centre);
   transform_changed();
   transform_.save(settings_.serial_override);
   return true;

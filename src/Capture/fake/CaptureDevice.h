@@ -42,7 +42,7 @@ class CaptureDevice : public vesk::CaptureDevice {
   /// NaN while closed.
   double get_fps() const override;
   bool set_fps(double fps) override;
-  bool is_valid_fps(double /*fps*/) const override { return true; }
+  bool is_valid_fps(double fps) const override { return fps > 0; }
   bool supports_temperature() const override { return !settings_.temperatures.empty(); }
   std::vector<float> get_temperatures() override { return settings_.temperatures; }
 
@@ -69,8 +69,9 @@ class CaptureDevice : public vesk::CaptureDevice {
   /// Stays true once there was one.
   bool has_custom_device_transform() const override { return had_custom_transform_; }
   bool is_device_transform_configurable() const override { return settings_.device_transform_configurable; }
-  Eigen::Matrix4f get_device_transform() override;
-  bool set_device_transform(const Eigen::Matrix4f& transform) override;
+  Eigen::Matrix4f get_device_transform(const Eigen::Matrix4f& to_centre) override;
+  bool set_device_transform(const Eigen::Matrix4f& transform,
+                            const std::optional<Eigen::Matrix4f>& to_centre) override;
   bool unset_device_transform() override;
   void set_camera_orientation(CameraOrientation /*orientation*/) override {}
 

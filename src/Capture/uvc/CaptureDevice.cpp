@@ -107,14 +107,16 @@ SerializedCalibration CaptureDevice::read_calibration_record() const {
   return record;
 }
 
-Eigen::Matrix4f CaptureDevice::get_device_transform() {
-  if (const auto transform = transform_.found()) return *transform;
+Eigen::Matrix4f CaptureDevice::get_device_transform(const Eigen::Matrix4f& to_centre) {
+  if (const auto transform = transform_.found(to_centre)) return *transform;
   // A closed camera may not know its serial number.
-  return is_open() ? transform_.find(get_serial_number(), get_device_type()) : Eigen::Matrix4f::Identity();
+  if (!is_open()) return Eigen::Matrix4f::Identity();
+  return transform_.find(get_serial_number(), get_device_type(), to_centre);
 }
 
-bool CaptureDevice::set_device_transform(const Eigen::Matrix4f& transform) {
-  transform_.set(get_serial_number(), transform);
+bool CaptureDevice::set_device_transform(const Eigen::Matrix4f& transform,
+                                         const std::optional<Eigen::Matrix4f>& to_centre) {
+  transform_.set(get_serial_number(), transform, to_centre);
   transform_changed();
   transform_.save(get_serial_number());
   return true;

@@ -53,8 +53,9 @@ class CaptureDevice : public vesk::CaptureDevice {
   float gamma_corrected_intensity(float intensity) const override;
 
   /// Searched for once the camera is open; until then the identity.
-  Eigen::Matrix4f get_device_transform() override;
-  bool set_device_transform(const Eigen::Matrix4f& transform) override;
+  Eigen::Matrix4f get_device_transform(const Eigen::Matrix4f& to_centre) override;
+  bool set_device_transform(const Eigen::Matrix4f& transform,
+                            const std::optional<Eigen::Matrix4f>& to_centre) override;
   bool unset_device_transform() override;
   bool has_device_transform() const override { return transform_.is_known(); }
   bool has_custom_device_transform() const override { return transform_.is_custom(); }

@@ -95,7 +95,10 @@ bool DeviceManager::reboot_device(uint32_t id) {
     Devices::node_type ejected;
     const std::lock_guard lock(mutex_);
     ejected = devices_.extract(id);
-    if (!ejected) return false;
+    if (!ejected)
+      return std::any_of(known_ids_.begin(), known_ids_.end(), [&](const auto& known) {
+        return known.second == id && (ejected_.count(known.first) || to_restart_.count(known.first));
+      });
 
     CaptureDevice& camera = *ejected.mapped();
     ejected_.insert(camera.get_id());

@@ -31,6 +31,7 @@ struct DeviceInfo {
   bool device_transform_is_available = false;
   bool device_transform_is_set = false;  ///< by a user
   bool device_transform_configurable = false;
+  Matrix4 device_transform = Matrix4::Identity();  ///< as it was set, from whichever origin
   TransformSet transforms;
   uint8_t camera_count = 0;
   std::shared_ptr<const Calibration> calibration;  ///< may be empty

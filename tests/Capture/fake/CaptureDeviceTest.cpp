@@ -281,24 +281,25 @@ TEST_F(PlaybackTest, LooksAtCompressedRecordingsBeforeItTakesMemory) {
 }
 
 TEST_F(PlaybackTest, RemembersWhereItIsMounted) {
-  Eigen::Matrix4f transform = Eigen::Matrix4f::Identity();
+  const Eigen::Matrix4f centre = Eigen::Matrix4f::Identity();
+  Eigen::Matrix4f transform = centre;
   transform(0, 3) = 5;
   CaptureDevice fixed(1, mp4());
-  EXPECT_FALSE(fixed.set_device_transform(transform));
+  EXPECT_FALSE(fixed.set_device_transform(transform, {}));
 
   FakeDeviceSettings settings = mp4();
   settings.device_transform_configurable = true;
   CaptureDevice device(1, settings);
   int changes = 0;
   device.set_on_device_change_callback([&] { ++changes; });
-  EXPECT_TRUE(device.set_device_transform(transform));
-  EXPECT_EQ(device.get_device_transform(), transform);
-  EXPECT_TRUE(CaptureDevice(1, settings).get_device_transform().isIdentity());  // another one
+  EXPECT_TRUE(device.set_device_transform(transform, {}));
+  EXPECT_EQ(device.get_device_transform(centre), transform);
+  EXPECT_TRUE(CaptureDevice(1, settings).get_device_transform(centre).isIdentity());  // another one
   settings.serial_override = "mine";
-  CaptureDevice(1, settings).set_device_transform(transform);
-  EXPECT_EQ(CaptureDevice(2, settings).get_device_transform(), transform);
+  CaptureDevice(1, settings).set_device_transform(transform, {});
+  EXPECT_EQ(CaptureDevice(2, settings).get_device_transform(centre), transform);
   EXPECT_TRUE(device.unset_device_transform());
-  EXPECT_TRUE(device.get_device_transform().isIdentity());
+  EXPECT_TRUE(device.get_device_transform(centre).isIdentity());
   EXPECT_TRUE(device.has_custom_device_transform());
   EXPECT_EQ(changes, 2);
 }

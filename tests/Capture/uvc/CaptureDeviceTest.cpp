@@ -96,15 +96,16 @@ TEST_F(CaptureDeviceTest, TellsWhenItsTransformChanges) {
   int changes = 0;
   camera->set_on_device_change_callback([&] { ++changes; });
   ASSERT_TRUE(camera->open());
-  EXPECT_EQ(camera->get_device_transform(), Eigen::Matrix4f::Identity());
+  const Eigen::Matrix4f centre = Eigen::Matrix4f::Identity();
+  EXPECT_EQ(camera->get_device_transform(centre), Eigen::Matrix4f::Identity());
   EXPECT_FALSE(camera->has_device_transform());
 
   const Eigen::Matrix4f transform = Eigen::Matrix4f::Random();
-  EXPECT_TRUE(camera->set_device_transform(transform));
-  EXPECT_EQ(camera->get_device_transform(), transform);
+  EXPECT_TRUE(camera->set_device_transform(transform, {}));
+  EXPECT_EQ(camera->get_device_transform(centre), transform);
   EXPECT_TRUE(camera->has_device_transform() && camera->has_custom_device_transform());
   EXPECT_TRUE(camera->unset_device_transform());
-  EXPECT_EQ(camera->get_device_transform(), Eigen::Matrix4f::Identity());
+  EXPECT_EQ(camera->get_device_transform(centre), Eigen::Matrix4f::Identity());
   EXPECT_EQ(changes, 2);
 }
 

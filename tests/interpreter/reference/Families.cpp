@@ -16,6 +16,9 @@ const std::vector<Numbers> kProduct = {Numbers::Floats, Numbers::Int8, Numbers::
 const std::vector<Numbers> kPlain = {Numbers::Floats, Numbers::Int32, Numbers::Int64};
 const std::vector<Numbers> kEvery = {Numbers::Floats, Numbers::Int8, Numbers::UInt8, Numbers::Int32,
                                      Numbers::Int64};
+/// Where small integers may also be numbers as they are.
+const std::vector<Numbers> kAny = {Numbers::Floats, Numbers::Int8,      Numbers::UInt8,     Numbers::Int32,
+                                   Numbers::Int64,  Numbers::PlainInt8, Numbers::PlainUInt8};
 
 Activation activation(OneNode& node) {
   return node.oneOf<Activation>(
@@ -290,8 +293,8 @@ void conv3DTranspose(OneNode& node) {
   node.node(Operator::CONV_3D_TRANSPOSE, {result, weights, node.input(shape)}, options);
 }
 
-/// Where the reference rounds inputs again in every step, long sequences lead elsewhere.
 const std::vector<Numbers> kRecurrent = {Numbers::Floats, Numbers::Int8Weights};
+const std::vector<Numbers> kRecurrentInt8 = {Numbers::Floats, Numbers::Int8Weights, Numbers::Int8};
 
 /// Sequences, or their single moment, in which the batch comes first unless `timeMajor`.
 struct Batch {
@@ -308,9 +311,13 @@ template <Operator Code, typename Options, int Rank>
 void simpleRecurrent(OneNode& node) {
   constexpr bool kBoth = Code == Operator::BIDIRECTIONAL_SEQUENCE_RNN;
   Options options;
-  options.activation = node.oneOf<Activation>({Activation::Tanh, Activation::Relu, Activation::None});
+  // Limits, without which the reference's rounding would grow from time to time.
+  options.activation = node.oneOf<Activation>({Activation::Tanh, Activation::Relu6, Activation::ReluN1To1});
   bool timeMajor = false, merged = true;
   if constexpr (Rank == 3) timeMajor = options.time_major = node.maybe();
+  // With 8-bit weights and the times first, the reference goes through the sequences once for each time.
+  if constexpr (kBoth)
+    if (node.numbers() == Numbers::Int8Weights) timeMajor = options.time_major = false;
   if constexpr (kBoth) merged = options.merge_outputs = node.maybe();
   const Batch from = batch(node, Rank, timeMajor);
   std::vector<int> operands{from.input};
@@ -319,7 +326,7 @@ void simpleRecurrent(OneNode& node) {
     operands.push_back(node.weights({cells, from.features}, -1));
     operands.push_back(node.weights({cells, cells}, -1));
     operands.push_back(node.bias(cells));
-    operands.push_back(node.memory({from.rows, cells}));
+    operands.push_back(node.memory({from.rows, cells}, {-1, 1}));
   }
   if (kBoth) operands.insert(operands.end(), {-1, -1, -1});
   node.node(Code, operands, options, std::vector<Type>(merged ? 1 : 2, Type::Float32));
@@ -327,11 +334,15 @@ void simpleRecurrent(OneNode& node) {
 
 /// What the gates of a long short-term memory take, by the format's order.
 struct Gates {
-  explicit Gates(OneNode& node)
+  Gates(OneNode& node, bool canNormalize)
       : cells(node.any(2, 9)),
         outputs(node.maybe() ? node.any(1, cells) : cells),
         hasPeepholes(node.maybe()),
-        admits(node.maybe()) {}
+        admits(node.maybe()),
+        normalizes(canNormalize && node.maybe()) {
+    // In 8 bits, the reference shows only as many cells to the last gate as there are outputs.
+    if (node.numbers() == Numbers::Int8 && outputs < cells) hasPeepholes = false;
+  }
 
   void add(OneNode& node, int features, std::vector<int>& operands) const {
     const bool projects = outputs < cells;
@@ -339,16 +350,20 @@ struct Gates {
       for (int gate = 0; gate < 4; ++gate)
         operands.push_back(gate > 0 || admits ? node.weights({cells, width}, -1) : -1);
     for (int gate = 0; gate < 3; ++gate)
-      operands.push_back(hasPeepholes && (gate > 0 || admits) ? node.weights({cells}, -1) : -1);
-    for (int gate = 0; gate < 4; ++gate) operands.push_back(gate > 0 || admits ? node.bias(cells) : -1);
+      operands.push_back(hasPeepholes && (gate > 0 || admits) ? node.fineWeights({cells}) : -1);
+    for (int gate = 0; gate < 4; ++gate)
+      operands.push_back(gate == 0 && !admits ? -1
+                         : normalizes         ? node.bias(cells, 1.0f / 32768 / 1024)
+                                              : node.bias(cells));
     operands.push_back(projects ? node.weights({outputs, cells}, -1) : -1);
-    operands.push_back(projects && node.maybe() ? node.bias(outputs) : -1);
+    operands.push_back(projects && node.maybe() ? node.bias(outputs, 1.0f / 128 / 127) : -1);
   }
 
   int cells;
   int outputs;
   bool hasPeepholes;
   bool admits;
+  bool normalizes;
 };
 
 template <Operator Code, typename Options, int Rank>
@@ -360,20 +375,28 @@ void longShortTerm(OneNode& node) {
   options.proj_clip = node.oneOf<float>({0, 0.3f});
   bool timeMajor = false, merged = true;
   if constexpr (Rank == 3) timeMajor = options.time_major = node.maybe();
-  // The reference muddles merged outputs when the batch comes first.
-  if constexpr (kBoth) merged = options.merge_outputs = timeMajor && node.maybe();
   const Batch from = batch(node, Rank, timeMajor);
-  const Gates gates(node);
+  // With merged outputs and the batch first, the reference looks for what later rows remember as many places
+  // further as the output is wider: the same sequence then has another answer in each row.
+  if constexpr (kBoth) merged = options.merge_outputs = (timeMajor || from.rows == 1) && node.maybe();
+  const Gates gates(node, !kBoth);
   std::vector<int> operands{from.input};
   for (int i = 0; i < (kBoth ? 2 : 1); ++i) gates.add(node, from.features, operands);
-  for (int i = 0; i < (kBoth ? 2 : 1); ++i)
-    for (const int width : {gates.outputs, gates.cells}) operands.push_back(node.memory({from.rows, width}));
+  // With zero points of 0: the reference subtracts them where it should add, and forgets them where it clips.
+  const Range hidden{-1, 127.0 / 128};
+  const Range range = gates.outputs < gates.cells ? Range{-4, 127.0 / 32} : hidden;
+  for (int i = 0; i < (kBoth ? 2 : 1); ++i) {
+    operands.push_back(node.memory({from.rows, gates.outputs}, range));
+    operands.push_back(node.memory({from.rows, gates.cells}, {-16, 16}, true));
+  }
   if (kBoth)
     operands.insert(operands.end(), 9, -1);
-  else if (node.maybe())
+  else if (gates.normalizes)
     for (int gate = 0; gate < 4; ++gate)
-      operands.push_back(gate > 0 || gates.admits ? node.constant(Type::Float32, {gates.cells}, {-1, 1})
-                                                  : -1);
+      operands.push_back(gate > 0 || gates.admits ? node.normalization(gates.cells) : -1);
+  for (int gate = 0; gate < 4; ++gate) node.intermediate({-32, 32}, true);
+  node.intermediate(hidden, false);
+  node.fixScale(range);
   node.node(Code, operands, options, std::vector<Type>(merged ? 1 : 2, Type::Float32));
 }
 
@@ -381,12 +404,17 @@ void svdf(OneNode& node) {
   file::SVDFOptionsT options;
   options.rank = node.any(1, 3);
   options.activation = node.oneOf<Activation>({Activation::None, Activation::Relu});
+  if (node.numbers() == Numbers::Int8) {  // the reference leaves it to the scale to cut off negative numbers
+    options.activation = Activation::Relu;
+    node.fixScale({0, 16});
+  }
   const Batch from = batch(node, 2, false);
   const int outputs = node.any(1, 5), ages = node.any(1, 5), filters = outputs * options.rank;
   const int features = node.weights({filters, from.features}, -1);
-  const int times = node.weights({filters, ages}, -1);
-  const int bias = node.maybe() ? node.bias(outputs) : -1;
-  node.node(Operator::SVDF, {from.input, features, times, bias, node.memory({from.rows, ages * filters})},
+  const int times = node.fineWeights({filters, ages});
+  const int bias = node.maybe() ? node.bias(outputs, 16.0f / 32768 / 32768) : -1;
+  node.node(Operator::SVDF,
+            {from.input, features, times, bias, node.memory({from.rows, ages * filters}, {-16, 16}, true)},
             options);
 }
 
@@ -604,6 +632,37 @@ void slice(OneNode& node) {
   const int first = node.list(begin);
   node.keepScale();
   node.node(Operator::SLICE, {input, first, node.list(size)});
+}
+
+/// The network says where the slice begins.
+void sliceAnywhere(OneNode& node) {
+  const Shape shape = node.shape(node.any(1, 5));
+  Shape larger = shape;
+  for (int& dim : larger) dim += 2;
+  const int input = node.input(larger);
+  const int begin = node.input(Type::Int32, {static_cast<int>(shape.size())}, {0, 2});
+  node.keepScale();
+  node.copyResults();
+  node.node(Operator::SLICE, {input, begin, node.list(shape)});
+}
+
+/// The network says which elements of some dimensions are taken.
+void pickElements(OneNode& node) {
+  Shape shape = node.shape(node.any(1, 4));
+  file::StridedSliceOptionsT options;
+  for (size_t i = 0; i < shape.size(); ++i) {
+    const bool isPicked = i == 0 || node.maybe();
+    if (isPicked) shape[i] += 2;
+    (isPicked ? options.shrink_axis_mask : options.begin_mask) |= 1 << i;
+  }
+  options.end_mask = options.begin_mask;
+  const int rank = static_cast<int>(shape.size());
+  const int input = node.input(shape);
+  const int begin = node.input(Type::Int32, {rank}, {-3, 2});
+  const int end = node.input(Type::Int32, {rank}, {-3, 2});
+  node.keepScale();
+  node.copyResults();
+  node.node(Operator::STRIDED_SLICE, {input, begin, end, node.list(std::vector<int>(rank, 1))}, options);
 }
 
 void split(OneNode& node) {
@@ -933,9 +992,11 @@ const std::vector<Family>& operators() {
       {"BATCH_MATMUL", batchMatMul, {Numbers::Floats, Numbers::Int8}},
       {"BATCH_TO_SPACE_ND", batchToSpace, kEvery},
       {"BIDIRECTIONAL_SEQUENCE_LSTM",
-       longShortTerm<Operator::BIDIRECTIONAL_SEQUENCE_LSTM, file::BidirectionalSequenceLSTMOptionsT, 3>},
+       longShortTerm<Operator::BIDIRECTIONAL_SEQUENCE_LSTM, file::BidirectionalSequenceLSTMOptionsT, 3>,
+       kRecurrent},
       {"BIDIRECTIONAL_SEQUENCE_RNN",
-       simpleRecurrent<Operator::BIDIRECTIONAL_SEQUENCE_RNN, file::BidirectionalSequenceRNNOptionsT, 3>},
+       simpleRecurrent<Operator::BIDIRECTIONAL_SEQUENCE_RNN, file::BidirectionalSequenceRNNOptionsT, 3>,
+       kRecurrent},
       {"BITWISE_XOR", combineBits<Operator::BITWISE_XOR>},
       {"BROADCAST_ARGS", broadcastArgs},
       {"BROADCAST_TO", broadcastTo, kEvery},
@@ -986,13 +1047,13 @@ const std::vector<Family>& operators() {
       {"LOGICAL_OR", combineTruths<Operator::LOGICAL_OR>},
       {"LOGISTIC", computeFraction<Operator::LOGISTIC>, kAll},
       {"LOG_SOFTMAX", logSoftmax, kAll},
-      {"LSTM", longShortTerm<Operator::LSTM, file::LSTMOptionsT, 2>, kRecurrent},
+      {"LSTM", longShortTerm<Operator::LSTM, file::LSTMOptionsT, 2>, kRecurrentInt8},
       {"MATRIX_DIAG", matrixDiag, {Numbers::Floats, Numbers::Int32}},
       {"MATRIX_SET_DIAG", matrixSetDiag, {Numbers::Floats, Numbers::Int32}},
-      {"MAXIMUM", combineLikes<Operator::MAXIMUM>, kEvery},
+      {"MAXIMUM", combineLikes<Operator::MAXIMUM>, kAny},
       {"MAX_POOL_2D", pool<Operator::MAX_POOL_2D>, kAll},
       {"MEAN", reduce<Operator::MEAN>, kEvery},
-      {"MINIMUM", combineLikes<Operator::MINIMUM>, kEvery},
+      {"MINIMUM", combineLikes<Operator::MINIMUM>, kAny},
       {"MIRROR_PAD", mirrorPad, kEvery},
       {"MUL", combine<Operator::MUL, file::MulOptionsT>, kEvery},
       {"NEG", computeEach<Operator::NEG>, kPlain},
@@ -1010,8 +1071,8 @@ const std::vector<Family>& operators() {
       {"REAL", takePart<Operator::REAL>},
       {"REDUCE_ALL", reduceTruths<Operator::REDUCE_ALL>},
       {"REDUCE_ANY", reduceTruths<Operator::REDUCE_ANY>},
-      {"REDUCE_MAX", reduce<Operator::REDUCE_MAX>, kEvery},
-      {"REDUCE_MIN", reduce<Operator::REDUCE_MIN>, kEvery},
+      {"REDUCE_MAX", reduce<Operator::REDUCE_MAX>, kAny},
+      {"REDUCE_MIN", reduce<Operator::REDUCE_MIN>, kAny},
       {"REDUCE_PROD", reduce<Operator::REDUCE_PROD>, kPlain},
       {"RELU", computeEach<Operator::RELU>, kAll},
       {"RELU6", computeEach<Operator::RELU6>, kAll},
@@ -1034,6 +1095,7 @@ const std::vector<Family>& operators() {
       {"SIGN", computeEach<Operator::SIGN>, {Numbers::Floats, Numbers::Int32}},
       {"SIN", computeEach<Operator::SIN>},
       {"SLICE", slice, kEvery},
+      {"SLICE_ANYWHERE", sliceAnywhere, kEvery},
       {"SOFTMAX", softmax, kAll},
       {"SPACE_TO_BATCH_ND", spaceToBatch, kEvery},
       {"SPACE_TO_DEPTH", moveBlocks<Operator::SPACE_TO_DEPTH, file::SpaceToDepthOptionsT>, kEvery},
@@ -1047,19 +1109,20 @@ const std::vector<Family>& operators() {
        {Numbers::Floats, Numbers::Int8, Numbers::Int32}},
       {"SQUEEZE", squeeze, kEvery},
       {"STRIDED_SLICE", stridedSlice, kEvery},
+      {"STRIDED_SLICE_OF_ELEMENTS", pickElements, kEvery},
       {"SUB", combine<Operator::SUB, file::SubOptionsT>, kEvery},
       {"SUM", reduce<Operator::SUM>, kEvery},
-      {"SVDF", svdf, kRecurrent},
+      {"SVDF", svdf, kRecurrentInt8},
       {"TANH", computeFraction<Operator::TANH>, kAll},
       {"TILE", tile, kEvery},
-      {"TOPK_V2", topK, kEvery},
+      {"TOPK_V2", topK, kAny},
       {"TRANSPOSE", transpose, kEvery},
       {"TRANSPOSE_CONV", transposeConv, kProduct},
       {"UNIDIRECTIONAL_SEQUENCE_LSTM",
        longShortTerm<Operator::UNIDIRECTIONAL_SEQUENCE_LSTM, file::UnidirectionalSequenceLSTMOptionsT, 3>,
-       kRecurrent},
+       kRecurrentInt8},
       {"UNIDIRECTIONAL_SEQUENCE_RNN",
-       simpleRecurrent<Operator::UNIDIRECTIONAL_SEQUENCE_RNN, file::SequenceRNNOptionsT, 3>},
+       simpleRecurrent<Operator::UNIDIRECTIONAL_SEQUENCE_RNN, file::SequenceRNNOptionsT, 3>, kRecurrent},
       {"UNPACK", unpack, {Numbers::Floats, Numbers::Int8, Numbers::UInt8, Numbers::Int32}},
       {"UNSORTED_SEGMENT_MAX",
        reduceSegments<Operator::UNSORTED_SEGMENT_MAX>,

@@ -9,6 +9,7 @@
 #include <random>
 #include <set>
 
+#include "Layers.h"
 #include "OneNode.h"
 
 /// The program behind compare.mjs.
@@ -17,7 +18,8 @@
 ///   reference compare FOLDER                      runs them and compares with what the reference left beside
 ///   them
 ///   reference damage - OPERATOR FIRST COUNT       runs random models after damaging them, for a sanitizer
-///   reference network FILE                        does so with one network, FILE.tflite
+///   reference expose NETWORK FILE                 writes a network with all its layers as outputs
+///   reference layers NETWORK FILE                 compares it with the reference, layer by layer
 namespace tflite::reference {
 namespace {
 
@@ -32,9 +34,10 @@ std::vector<uint8_t> readBytes(const fs::path& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
+bool isNetwork(const Family& family) { return family.name.rfind("NETWORK_", 0) == 0; }
+
 bool isNamed(const Family& family, const std::string& name) {
-  return name == "all" || family.name == name ||
-         (name == "networks" && family.name.rfind("NETWORK_", 0) == 0);
+  return name == "all" || family.name == name || (name == "networks" && isNetwork(family));
 }
 
 template <typename Action>
@@ -51,7 +54,7 @@ int writeAll(const fs::path& folder, const std::string& name, unsigned first, un
     const std::string title = nameOf(family, numbers, seed);
     try {
       const Model model = write(family, numbers, seed);
-      writeBytes(folder / (title + ".tflite"), model.file);
+      writeBytes(folder / (title + ".tflite"), isNetwork(family) ? withAllLayers(model.file) : model.file);
       for (size_t i = 0; i < model.inputs.size(); ++i)
         writeBytes(folder / (title + ".in" + std::to_string(i)), model.inputs[i]);
     } catch (const std::exception& error) {
@@ -60,6 +63,13 @@ int writeAll(const fs::path& folder, const std::string& name, unsigned first, un
     }
   });
   return failed;
+}
+
+std::vector<float> layersOf(const fs::path& answer) {
+  const std::vector<uint8_t> bytes = readBytes(answer);
+  std::vector<float> numbers(bytes.size() / sizeof(float));
+  std::memcpy(numbers.data(), bytes.data(), numbers.size() * sizeof(float));
+  return numbers;
 }
 
 /// Empty when there is none.
@@ -73,12 +83,14 @@ int compareAll(const fs::path& folder, const std::string& name, unsigned first, 
   int failed = 0, compared = 0;
   forEachCase(name, first, count, [&](const Family& family, Numbers numbers, unsigned seed) {
     const std::string title = nameOf(family, numbers, seed);
-    const std::string answer = answerTo(folder, title);
-    if (answer.empty()) return;
+    const fs::path answer = folder / (title + ".out");
+    if (!fs::exists(answer)) return;
     std::string difference;
     try {
       const Model model = write(family, numbers, seed);
-      difference = compare(run(model.file, model.inputs), readAnswer(answer), model.steps);
+      difference = isNetwork(family) ? compareLayers(model.file, model.inputs, layersOf(answer)).difference
+                                     : compare(run(model.file, model.inputs),
+                                               readAnswer(answerTo(folder, title)), model.steps);
     } catch (const std::exception& error) {
       difference = error.what();
     }
@@ -101,6 +113,7 @@ int record(const fs::path& folder, const std::string& name, unsigned first, unsi
 
   std::map<std::string, size_t> recorded;
   forEachCase(name, first, count, [&](const Family& family, Numbers numbers, unsigned seed) {
+    if (isNetwork(family)) return;
     const std::string title = nameOf(family, numbers, seed);
     const std::string answer = answerTo(folder, title);
     if (answer.find(' ') == std::string::npos || answer.size() > kLongest) return;
@@ -126,6 +139,53 @@ std::vector<uint8_t> damaged(std::vector<uint8_t> file, std::mt19937& random) {
   return file;
 }
 
+/// An intact file of a network that makes less sense: with tensors, nodes and borders mixed up.
+std::vector<uint8_t> rewired(const std::vector<uint8_t>& file, std::mt19937& random) {
+  file::ModelT model;
+  file::GetModel(file.data())->UnPackTo(&model);
+  const auto oneOf = [&](auto& list) -> auto& { return list[random() % list.size()]; };
+  for (int i = 1 + static_cast<int>(random() % 4); i > 0; --i) {
+    file::SubgraphT& graph = *model.subgraphs[0];
+    const int tensor = static_cast<int>(random() % graph.tensors.size());
+    auto& border = random() % 2 == 0 ? graph.inputs : graph.outputs;
+    switch (random() % 9) {
+      case 0:
+        border.push_back(tensor);
+        break;
+      case 1:
+        if (!border.empty()) border.erase(border.begin() + random() % border.size());
+        break;
+      case 2:
+        graph.nodes.erase(graph.nodes.begin(), graph.nodes.begin() + random() % (graph.nodes.size() + 1));
+        break;
+      case 3:
+        if (!graph.nodes.empty() && !oneOf(graph.nodes)->inputs.empty()) {
+          auto& inputs = oneOf(graph.nodes)->inputs;
+          if (!inputs.empty()) oneOf(inputs) = tensor;
+        }
+        break;
+      case 4:
+        if (!graph.nodes.empty()) std::swap(oneOf(graph.nodes), oneOf(graph.nodes));
+        break;
+      case 5:
+        graph.tensors[tensor]->buffer = oneOf(graph.tensors)->buffer;
+        break;
+      case 6:
+        graph.tensors[tensor]->type = oneOf(graph.tensors)->type;
+        break;
+      case 7:
+        graph.tensors[tensor]->shape = oneOf(graph.tensors)->shape;
+        break;
+      default:
+        model.subgraphs.push_back(std::make_unique<file::SubgraphT>(graph));
+        oneOf(model.subgraphs).swap(model.subgraphs[0]);
+    }
+  }
+  flatbuffers::FlatBufferBuilder builder;
+  file::FinishModelBuffer(builder, file::Model::Pack(builder, &model));
+  return {builder.GetBufferPointer(), builder.GetBufferPointer() + builder.GetSize()};
+}
+
 bool isIntact(const std::vector<uint8_t>& file) {
   flatbuffers::Verifier verifier(file.data(), file.size());
   return file::VerifyModelBuffer(verifier);
@@ -136,8 +196,10 @@ int damageAll(const fs::path&, const std::string& name, unsigned first, unsigned
   int ran = 0, refused = 0;
   forEachCase(name, first, count, [&](const Family& family, Numbers numbers, unsigned seed) {
     const Model model = write(family, numbers, seed);
-    std::mt19937 random(seed);
-    std::vector<uint8_t> file = damaged(model.file, random);
+    const std::string title = nameOf(family, numbers, seed);
+    std::seed_seq damage(title.begin(), title.end());
+    std::mt19937 random(damage);
+    std::vector<uint8_t> file = random() % 2 == 0 ? rewired(model.file, random) : damaged(model.file, random);
     while (!isIntact(file)) file = damaged(model.file, random);  // those are refused at once
     try {
       run(file, model.inputs);
@@ -150,20 +212,14 @@ int damageAll(const fs::path&, const std::string& name, unsigned first, unsigned
   return 0;
 }
 
-int compareNetwork(const std::string& file) {
+int compareNetwork(const fs::path& network, const std::string& file) {
   std::vector<std::vector<uint8_t>> inputs;
   while (fs::exists(file + ".in" + std::to_string(inputs.size())))
     inputs.push_back(readBytes(file + ".in" + std::to_string(inputs.size())));
-  std::ifstream answer(file + ".out");
-  std::string line;
-  std::getline(answer, line);
-  const Answer expected = readAnswer(line);
-  // What the first of many layers round differently grows on the way.
-  std::vector<double> steps;
-  for (const std::vector<double>& numbers : expected) steps.push_back(1e-3 * largest(numbers));
-  const std::string difference = compare(run(readBytes(file + ".tflite"), inputs), expected, steps);
-  std::cout << (difference.empty() ? "agrees" : difference) << '\n';
-  return difference.empty() ? 0 : 1;
+  const auto [difference, drift] = compareLayers(readBytes(network), inputs, layersOf(file + ".out"));
+  if (!difference.empty()) return std::cout << difference << '\n', 1;
+  std::cout << "agrees; from end to end, results differ by up to " << drift << " of the largest\n";
+  return 0;
 }
 
 }  // namespace
@@ -171,9 +227,11 @@ int compareNetwork(const std::string& file) {
 
 int main(int count, char** arguments) try {
   using namespace tflite::reference;
-  if (count == 3 && arguments[1] == std::string("network")) return compareNetwork(arguments[2]);
+  const std::string command = count > 1 ? arguments[1] : "";
+  if (count == 4 && command == "expose")
+    return writeBytes(arguments[3] + std::string(".tflite"), withAllLayers(readBytes(arguments[2]))), 0;
+  if (count == 4 && command == "layers") return compareNetwork(arguments[2], arguments[3]);
   if (count != 6) return std::cerr << "See compare.mjs\n", 2;
-  const std::string command = arguments[1];
   const auto first = static_cast<unsigned>(std::stoul(arguments[4]));
   const auto models = static_cast<unsigned>(std::stoul(arguments[5]));
   const auto run = command == "write"    ? writeAll

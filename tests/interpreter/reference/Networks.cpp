@@ -94,8 +94,9 @@ class Architect {
   Layer combine(Operator code, const Layer& a, const Layer& b, Activation activation = Activation::None) {
     Options options;
     options.activation = activation;
-    return {node_.layer(code, {a.tensor, b.tensor}, options),
-            elementCount(a.shape) < elementCount(b.shape) ? b.shape : a.shape};
+    return {
+        node_.layer(code, {a.tensor, b.tensor}, options),
+        a.shape.size() < b.shape.size() || elementCount(a.shape) < elementCount(b.shape) ? b.shape : a.shape};
   }
   Layer add(const Layer& a, const Layer& b, Activation activation = Activation::None) {
     return combine(Operator::ADD, a, b, activation);
@@ -193,7 +194,7 @@ class Architect {
     std::vector<int> operands;
     for (const Layer& part : parts) {
       shape.back() += part.channels();
-      operands.push_back(node_.rescale(part.tensor, parts[0].tensor));
+      operands.push_back(node_.rescale(part.tensor, part.shape, parts[0].tensor));
     }
     file::ConcatenationOptionsT options;
     options.axis = node_.maybe() ? -1 : static_cast<int>(shape.size()) - 1;

@@ -13,7 +13,8 @@ namespace {
 
 using file::Type;
 
-constexpr const char* kNames[] = {"float", "int8", "uint8", "weights", "int32", "int64"};
+constexpr const char* kNames[] = {"float", "int8",  "uint8",      "weights",
+                                  "int32", "int64", "plain_int8", "plain_uint8"};
 
 template <typename Number>
 std::vector<uint8_t> bytesOf(const std::vector<double>& numbers) {
@@ -35,6 +36,8 @@ std::vector<uint8_t> bytesOf(Type type, const std::vector<double>& numbers) {
       return bytesOf<int64_t>(numbers);
     case Type::Int8:
       return bytesOf<int8_t>(numbers);
+    case Type::Int16:
+      return bytesOf<int16_t>(numbers);
     case Type::UInt8:
     case Type::Bool:
       return bytesOf<uint8_t>(numbers);
@@ -53,6 +56,7 @@ std::vector<double> numbersOf(TfLiteType type, const void* data, size_t count) {
   if (type == kTfLiteFloat32) return numbersOf<float>(data, count);
   if (type == kTfLiteInt32) return numbersOf<int32_t>(data, count);
   if (type == kTfLiteUInt8) return numbersOf<uint8_t>(data, count);
+  if (type == kTfLiteInt8) return numbersOf<int8_t>(data, count);
   throw std::logic_error("no type for the border of a network");
 }
 
@@ -78,7 +82,8 @@ bool isBorderType(Type type) { return type == Type::Float32 || type == Type::Int
 }  // namespace
 
 Type OneNode::type() const {
-  constexpr Type kTypes[] = {Type::Float32, Type::Int8, Type::UInt8, Type::Float32, Type::Int32, Type::Int64};
+  constexpr Type kTypes[] = {Type::Float32, Type::Int8,  Type::UInt8, Type::Float32,
+                             Type::Int32,   Type::Int64, Type::Int8,  Type::UInt8};
   return kTypes[static_cast<int>(numbers_)];
 }
 
@@ -109,8 +114,12 @@ OneNode::Scale OneNode::scaleOf(Range range) const {
   return {scale, lowest + static_cast<int>(std::lround(-range.low / scale))};
 }
 
+Range OneNode::plain(Range range) const {
+  return numbers_ == Numbers::PlainUInt8 ? Range{0, range.high - range.low} : range;
+}
+
 int OneNode::input(const Shape& shape, Range range) {
-  if (!isQuantized()) return input(type(), shape, range);
+  if (!isQuantized()) return input(type(), shape, plain(range));
   const int border = input(Type::Float32, shape, range);
   const Scale scale = scaleOf(range);
   const int quantized = writer_.addTensor("quantized", shape, type());
@@ -122,7 +131,7 @@ int OneNode::input(const Shape& shape, Range range) {
 }
 
 int OneNode::constant(const Shape& shape, Range range) {
-  if (!isQuantized()) return constant(type(), shape, range);
+  if (!isQuantized()) return constant(type(), shape, plain(range));
   const Scale scale = scaleOf(range);
   const int lowest = numbers_ == Numbers::Int8 ? -128 : 0;
   std::vector<double> content = numbers(elementCount(shape), range);
@@ -171,10 +180,12 @@ int OneNode::weights(const Shape& shape, int channels) {
   if (numbers_ == Numbers::Floats)
     return writer_.addConstant(shape, Type::Float32, bytesOf(Type::Float32, content));
   weightScales_ = {1.0f / 127};
+  // Converters write 0 for a channel whose weights all are. The reference takes that in 8-bit convolutions.
+  const unsigned least = numbers_ == Numbers::Int8 ? 0 : 1;
   if (channels >= 0 &&
       (numbers_ == Numbers::Int8Weights || (numbers_ == Numbers::Int8 && scales_() % 2 == 0)))
     for (int i = 1; i < shape[channels]; ++i)
-      weightScales_.push_back(static_cast<float>(5 + scales_() % 15) / 1270);
+      weightScales_.push_back(static_cast<float>(least + scales_() % 3) / 254);
   const Type type = numbers_ == Numbers::UInt8 ? Type::UInt8 : Type::Int8;
   const int zero = numbers_ == Numbers::UInt8 ? 128 : 0;
   for (double& number : content) number = std::round(number * 127) + zero;
@@ -189,9 +200,44 @@ int OneNode::bias(int count) {
   if (!isQuantized()) return writer_.addConstant({count}, Type::Float32, bytesOf(Type::Float32, content));
   std::vector<float> scales;
   for (const float weights : weightScales_) scales.push_back(weights * operandScales_.at(0).scale);
-  for (int i = 0; i < count; ++i) content[i] = std::round(content[i] / scales[scales.size() == 1 ? 0 : i]);
+  for (int i = 0; i < count; ++i) {
+    const float scale = scales[scales.size() == 1 ? 0 : i];
+    content[i] = scale == 0 ? 0 : std::round(content[i] / scale);
+  }
   const int tensor = writer_.addConstant({count}, Type::Int32, bytesOf(Type::Int32, content));
   writer_.quantize(tensor, scales, std::vector<int64_t>(scales.size()));
+  return tensor;
+}
+
+int OneNode::bias(int count, float scale) {
+  weightScales_ = {scale / (isQuantized() ? operandScales_.at(0).scale : 1)};
+  return bias(count);
+}
+
+void OneNode::quantize(int tensor, Range range, bool fine) {
+  const Scale scale = fine ? Scale{static_cast<float>(range.high) / 32768, 0} : scaleOf(range);
+  writer_.quantize(tensor, {scale.scale}, {scale.zero});
+}
+
+int OneNode::memory(const Shape& shape, Range range, bool fine) {
+  if (!isQuantized()) return writer_.addMemory(shape);
+  const int tensor = writer_.addMemory(shape, fine ? Type::Int16 : type());
+  quantize(tensor, range, fine);
+  return tensor;
+}
+
+void OneNode::intermediate(Range range, bool fine) {
+  if (!isQuantized()) return;
+  intermediates_.push_back(writer_.addTensor("intermediate", {}, fine ? Type::Int16 : type()));
+  quantize(intermediates_.back(), range, fine);
+}
+
+int OneNode::fineWeights(const Shape& shape) {
+  if (!isQuantized()) return weights(shape, -1);
+  std::vector<double> content = numbers(elementCount(shape), {-1, 1});
+  for (double& number : content) number = std::min(std::round(number * 32768), 32767.0);
+  const int tensor = writer_.addConstant(shape, Type::Int16, bytesOf(Type::Int16, content));
+  quantize(tensor, {-1, 1}, true);
   return tensor;
 }
 
@@ -249,7 +295,7 @@ std::vector<int> OneNode::outputs(const std::vector<Type>& types) {
 void OneNode::finish() {
   for (size_t i = 0; i < results_.size(); ++i) {
     const auto [tensor, type] = results_[i];
-    const bool isQuantized = type == Type::Int8 || (type == Type::UInt8 && model_.steps[i] > 0);
+    const bool isQuantized = (type == Type::Int8 || type == Type::UInt8) && model_.steps[i] > 0;
     if (!isQuantized && isBorderType(type) && !copiesResults_) {
       borderOutputs_.push_back(tensor);
     } else {
@@ -320,10 +366,10 @@ int OneNode::layerWeights(const Shape& shape, int channels, bool halves) {
   return tensor;
 }
 
-int OneNode::rescale(int tensor, int like) {
+int OneNode::rescale(int tensor, const Shape& shape, int like) {
   if (numbers_ != Numbers::Int8 || tensor == like) return tensor;
   const Scale scale = scaleOfTensor_[like];
-  const int result = writer_.addTensor("rescaled", {}, type());
+  const int result = writer_.addTensor("rescaled", shape, type());
   writer_.quantize(result, {scale.scale}, {scale.zero});
   writer_.addNode(file::Operator::QUANTIZE, {tensor}, result);
   return result;
@@ -331,24 +377,7 @@ int OneNode::rescale(int tensor, int like) {
 
 void OneNode::finishNetwork(const std::vector<int>& outputs) {
   // The first run, in floats, tells what all layers compute.
-  if (expected_.empty()) {
-    borderOutputs_ = hidden_;
-    model_.steps.resize(hidden_.size());
-    return;
-  }
-  for (const int output : outputs) {
-    const auto layer = std::find(hidden_.begin(), hidden_.end(), output) - hidden_.begin();
-    const Result& floats = expected_.at(layer);
-    const double size = std::max(largest(floats.numbers), 1e-3);
-    // What the first of many layers round differently grows on the way.
-    model_.steps.push_back((numbers_ == Numbers::Floats ? 1e-3 : 0.1) * size);
-    borderOutputs_.push_back(output);
-    if (isQuantized()) {
-      borderOutputs_.back() =
-          writer_.addTensor("output_" + std::to_string(borderOutputs_.size()), floats.shape);
-      writer_.addNode(file::Operator::DEQUANTIZE, {output}, borderOutputs_.back());
-    }
-  }
+  borderOutputs_ = expected_.empty() ? hidden_ : outputs;
 }
 
 Model OneNode::write() {

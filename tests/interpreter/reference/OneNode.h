@@ -13,9 +13,9 @@
 /// Random models of one node, and networks, to be computed by us and by the reference.
 namespace tflite::reference {
 
-/// How a model holds its numbers: real ones in the first four. The last of these has 8-bit weights, all else
-/// in floats.
-enum class Numbers { Floats, Int8, UInt8, Int8Weights, Int32, Int64 };
+/// How a model holds its numbers: real ones in the first four, of which the last has 8-bit weights and all
+/// else in floats. Plain integers stand for nothing else.
+enum class Numbers { Floats, Int8, UInt8, Int8Weights, Int32, Int64, PlainInt8, PlainUInt8 };
 
 /// What came out of a run.
 struct Result {
@@ -64,7 +64,16 @@ class OneNode {
   /// quantized, and what is added to it.
   int weights(const Shape& shape, int channels);
   int bias(int count);
-  int memory(const Shape& shape) { return writer_.addMemory(shape); }
+  int bias(int count, float scale);  ///< The scale when quantized, if not that of the last weights.
+
+  /// What a recurrent operator remembers, and what it computes on its way. When the model is quantized, these
+  /// and some of its weights are `fine`: 16 bits, around zero.
+  int memory(const Shape& shape, Range range, bool fine = false);
+  void intermediate(Range range, bool fine);
+  int fineWeights(const Shape& shape);
+  int normalization(int count) {
+    return isQuantized() ? fineWeights({count}) : constant(file::Type::Float32, {count}, {-1, 1});
+  }
 
   /// Numbers of a fixed type. Complex ones are the spectrum of an image of that shape.
   int input(file::Type type, const Shape& shape, Range range);
@@ -80,6 +89,7 @@ class OneNode {
   void node(file::Operator code, const std::vector<int>& operands, Options options = {},
             const std::vector<file::Type>& types = {file::Type::Float32}) {
     writer_.addNode(code, operands, outputs(types), std::move(options));
+    writer_.setIntermediates(intermediates_);
     finish();
   }
 
@@ -122,7 +132,7 @@ class OneNode {
   /// Weights that keep the size of the numbers from layer to layer. In floats, the file may store `halves`.
   int layerWeights(const Shape& shape, int channels, bool halves);
   /// The same numbers with the scale of another tensor, where the operators for int8 want one scale.
-  int rescale(int tensor, int like);
+  int rescale(int tensor, const Shape& shape, int like);
   void finishNetwork(const std::vector<int>& outputs);
   Numbers numbers() const { return numbers_; }
 
@@ -138,10 +148,13 @@ class OneNode {
 
   std::vector<double> numbers(size_t count, Range range);
   std::vector<int> outputs(const std::vector<file::Type>& types);
+  void quantize(int tensor, Range range, bool fine);
   void finish();
   bool isQuantized() const { return numbers_ == Numbers::Int8 || numbers_ == Numbers::UInt8; }
   file::Type type() const;
   Scale scaleOf(Range range) const;
+  /// Integers without a sign are not negative.
+  Range plain(Range range) const;
 
   std::mt19937 random_;
   std::mt19937 scales_;  // apart, so that all else is the same in floats
@@ -158,6 +171,7 @@ class OneNode {
   bool copiesResults_ = false;
   Range fixedRange_{0, 0};
   std::vector<int> hidden_;
+  std::vector<int> intermediates_;
   std::map<int, Scale> scaleOfTensor_;
 };
 

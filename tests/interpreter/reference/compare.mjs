@@ -10,7 +10,7 @@
 // LITERT and BUILD name other folders than /tmp/litert and build. With RECORD=1, a few short answers of LiteRT are
 // kept in Recorded.txt, which the tests read; with KEEP=1, the models stay.
 import { execFileSync } from 'node:child_process';
-import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -34,6 +34,7 @@ async function load() {
   console.info = () => {};
   console.warn = console.error = (...words) => complaints.push(words.join(' '));
   const library = await import(path.join(root, 'dist/index.js'));
+  library.unloadLiteRt();  // after a crash
   await library.loadLiteRt(path.join(root, 'wasm/'));
   return library;
 }
@@ -72,8 +73,12 @@ function runTwice(library, file) {
 const shorten = (number) => String(Number(number.toPrecision(Number.isInteger(number) ? 17 : 7)));
 const arrays = { float32: Float32Array, int32: Int32Array, uint8: Uint8Array };
 
+/// The layers of a network are kept as they are, one after the other.
+const isNetwork = (name) => name.startsWith('NETWORK_');
+const bytesOf = (numbers) => Buffer.from(numbers.buffer, numbers.byteOffset, numbers.byteLength);
+
 /// `content(details, i)` gives the bytes of an input.
-async function run({ loadAndCompile, Tensor }, file, content = (_, i) => readFileSync(`${file}.in${i}`)) {
+async function run({ loadAndCompile, Tensor }, file, keep, content = (_, i) => readFileSync(`${file}.in${i}`)) {
   complaints.length = 0;
   const model = await loadAndCompile(new Uint8Array(readFileSync(`${file}.tflite`)), { accelerator: 'wasm' });
   const inputs = model.getInputDetails().map((details, i) => {
@@ -83,18 +88,21 @@ async function run({ loadAndCompile, Tensor }, file, content = (_, i) => readFil
   const outputs = await model.run(inputs);
   const errors = complaints.filter((text) => text.startsWith('ERROR'));
   const answers = [];
-  for (const output of outputs) answers.push(Array.from(await output.data(), shorten).join(' '));
+  for (const output of outputs) answers.push(keep(await output.data()));
   for (const used of [...inputs, ...outputs, model]) used.delete();
   if (errors.length > 0) throw errors[0];
-  return answers.join(' | ');
+  return answers;
 }
+const inWords = async (library, file) =>
+  (await run(library, file, (numbers) => Array.from(numbers, shorten).join(' '))).join(' | ');
+const inBytes = async (library, file, content) =>
+  Buffer.concat(await run(library, file, (numbers) => Buffer.from(bytesOf(numbers)), content));
 
 const folder = mkdtempSync(path.join(tmpdir(), 'models-'));
 if (operator.endsWith('.tflite')) {
   const library = await load();
   for (const network of process.argv.slice(2)) {
     const file = path.join(folder, path.basename(network, '.tflite'));
-    copyFileSync(network, `${file}.tflite`);
     let seed = 1;
     const next = () => (seed = (seed * 48271) % 2147483647) / 2147483647;
     const fill = ({ dtype, shape }, i) => {
@@ -105,8 +113,9 @@ if (operator.endsWith('.tflite')) {
     };
     process.stdout.write(`${path.basename(network)}: `);
     try {
-      writeFileSync(`${file}.out`, await run(library, file, fill));
-      execFileSync(program, ['network', file], { stdio: 'inherit' });
+      execFileSync(program, ['expose', network, file], { stdio: 'inherit' });
+      writeFileSync(`${file}.out`, await inBytes(library, file, fill));
+      execFileSync(program, ['layers', network, file], { stdio: 'inherit' });
     } catch (error) {
       if (!error.status) console.log(`LiteRT refuses it: ${String(error).split('\n')[0]}`);
       process.exitCode = 1;
@@ -124,13 +133,15 @@ const call = (command) => {
 };
 call('write');
 const older = operator === 'all' || isRecurrent(operator) ? await loadOlder() : null;
-const library = await load();
+let library = await load();
 for (const name of readdirSync(folder).filter((name) => name.endsWith('.tflite'))) {
   const file = path.join(folder, name.slice(0, -'.tflite'.length));
   try {
-    writeFileSync(`${file}.out`, isRecurrent(name) ? runTwice(older, file) : await run(library, file));
+    const answer = isNetwork(name) ? inBytes(library, file) : isRecurrent(name) ? runTwice(older, file) : inWords(library, file);
+    writeFileSync(`${file}.out`, await answer);
   } catch (error) {
     console.log(`${path.basename(file)}: LiteRT refuses it: ${String(error).split('\n')[0]}`);
+    if (error instanceof WebAssembly.RuntimeError) library = await load();
   }
 }
 call('compare');
