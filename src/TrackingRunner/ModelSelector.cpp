@@ -1,5 +1,7 @@
 #include "TrackingRunner/ModelSelector.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <stdexcept>
 #include <system_error>
@@ -122,6 +124,9 @@ std::optional<ModelSelector::Choice> ModelSelector::choose(const std::vector<Mod
   const auto chosen = qm::resolveHints(std::move(descriptions), hints, attributes);
   if (!chosen) {
     VESK_LOG_ERROR(console, "No compatible models");
+    for (const ModelInfo& candidate : candidates)
+      VESK_LOG_INFO(console, "Model {} is for {}", candidate.getId(),
+                    fmt::join(candidate.getTags().tags, " "));
     return {};
   }
   const auto model = std::find(candidates.begin(), candidates.end(), *chosen);
