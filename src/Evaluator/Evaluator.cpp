@@ -122,6 +122,9 @@ void Evaluator::bindOutputs() {
   if (type != TensorType::Float32 && type != TensorType::None)
     throw std::runtime_error(std::string("The model must give its hands as Float32, not as ") +
                              to_string(type));
+  if (type == TensorType::Float32 && !floatsOf(handData_, PoseData::kSize))
+    throw std::runtime_error(fmt::format("The model must give {} numbers for its hands, not {}",
+                                         PoseData::kSize, handData_->tensor().count));
   gestures_ = {find("gesture_l|opaque"), find("gesture_r|opaque")};
   rawPatches_ = {stages_.back()->getOutputTensorByClass("patch_l_raw"),
                  stages_.back()->getOutputTensorByClass("patch_r_raw")};

@@ -3,17 +3,27 @@
 #include <algorithm>
 #include <optional>
 #include <set>
+#include <sstream>
 #include <string>
+#include <vector>
 
 #include "Execution/FileMetadata.h"
 #include "log/Log.h"
+#include "utility/Json.h"
 
 namespace vesk {
 namespace {
 
 std::optional<FileMetadata> createFileMetadata(const ModelStageInfo& stage) {
   if (!stage.hasMetadataPath() || stage.getEngineName() != "tflite") return std::nullopt;
-  return FileMetadata(stage.getMetadata());
+  const std::vector<uint8_t> file = stage.getMetadata();
+  try {
+    std::istringstream text(std::string(file.begin(), file.end()));
+    if (!file.empty()) ReadValue(text);
+  } catch (const std::exception& error) {
+    VESK_LOG_WARN(console, "The metadata file is no JSON text: {}", error.what());
+  }
+  return FileMetadata(file);
 }
 
 bool takesImages(const ITensorMetadata& stage) {

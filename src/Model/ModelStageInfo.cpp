@@ -6,12 +6,16 @@
 #include "Model/IgnoreCase.h"
 #include "Model/Manifest.h"
 #include "Model/ModelResource.h"
+#include "log/Log.h"
 
 namespace vesk {
 namespace {
 
 std::vector<uint8_t> readFile(const VeskResourceLoader* loader, const std::optional<std::string>& path) {
-  return path && loader ? readResourceBytes(*loader, *path) : std::vector<uint8_t>();
+  if (!path || !loader) return {};
+  std::vector<uint8_t> bytes = readResourceBytes(*loader, *path);
+  if (bytes.empty()) VESK_LOG_WARN(console, "The model's archive has no {}, or an empty one", *path);
+  return bytes;
 }
 
 /// One of two names for the same thing.

@@ -1,5 +1,7 @@
 #include "TrackingRunner/ModelSelector.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <stdexcept>
 #include <system_error>
@@ -35,6 +37,16 @@ bool takesFramesOf(const TrackingRunner::Device& device, const ModelInfo& model)
          (size.unset || (size.width == device.image_size.width && size.height == device.image_size.height));
 }
 
+void logMissingModel(const std::vector<ModelInfo>& candidates) {
+  if (candidates.empty()) {
+    VESK_LOG_ERROR(console, "Failed to create evaluator: could not load any models");
+    return;
+  }
+  VESK_LOG_ERROR(console, "No compatible models");
+  for (const ModelInfo& candidate : candidates)
+    VESK_LOG_INFO(console, "Model {} is for {}", candidate.getId(), fmt::join(candidate.getTags().tags, " "));
+}
+
 }  // namespace
 
 bool ModelSelector::select(TrackingMode mode, bool renew) {
@@ -42,7 +54,10 @@ bool ModelSelector::select(TrackingMode mode, bool renew) {
   std::vector<ModelInfo> candidates = findCandidates(mode, unfit_archive);
   while (!state_.stop.given()) {
     const std::optional<Choice> choice = choose(candidates);
-    if (!choice) return false;
+    if (!choice) {
+      logMissingModel(candidates);
+      return false;
+    }
     if (use(*choice, mode, renew)) {
       forgetArchive(unfit_archive);
       return true;
@@ -90,8 +105,7 @@ std::vector<ModelInfo> ModelSelector::findCandidates(TrackingMode mode,
 
 bool ModelSelector::canSelect() {
   try {
-    const std::vector<ModelInfo> candidates = findCandidates(state_.currentStatus().tracking_mode);
-    return !candidates.empty() && choose(candidates);
+    return choose(findCandidates(state_.currentStatus().tracking_mode)).has_value();
   } catch (const std::exception& error) {
     VESK_LOG_ERROR(console, "Looking for models failed: {}", error.what());
     return false;
@@ -99,11 +113,7 @@ bool ModelSelector::canSelect() {
 }
 
 std::optional<ModelSelector::Choice> ModelSelector::choose(const std::vector<ModelInfo>& candidates) {
-  if (candidates.empty()) {
-    VESK_LOG_ERROR(console, "Failed to create evaluator: could not load any models");
-    return {};
-  }
-
+  if (candidates.empty()) return {};
   std::vector<std::string> hints;
   {
     const std::lock_guard lock(state_.mutex);
@@ -120,10 +130,7 @@ std::optional<ModelSelector::Choice> ModelSelector::choose(const std::vector<Mod
   if (!own_frame_rate_) own_frame_rate_ = attributes.framerate.value;
   attributes.framerate.value = own_frame_rate_;
   const auto chosen = qm::resolveHints(std::move(descriptions), hints, attributes);
-  if (!chosen) {
-    VESK_LOG_ERROR(console, "No compatible models");
-    return {};
-  }
+  if (!chosen) return {};
   const auto model = std::find(candidates.begin(), candidates.end(), *chosen);
   if (model == candidates.end()) {
     VESK_LOG_ERROR(console, "Unable to find ModelInfo");

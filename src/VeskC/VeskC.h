@@ -586,7 +586,8 @@ VESK_EXPORT eVeskRS VeskGetDeviceTemperatures(VESK_CONNECTION connection, const 
                                               int32_t* count);
 VESK_EXPORT eVeskRS VeskGetDeviceTemperaturesEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                                 const float** temperatures, int32_t* count);
-/* Whose events the connection gets. Only for one that is aware of several devices. */
+/* Whose events the connection gets. Only for one that is aware of several devices.
+ * To be called again for a device that was plugged in anew, and for all when the service comes back. */
 VESK_EXPORT eVeskRS VeskSubscribeEvents(VESK_CONNECTION connection, VESK_DEVICE device);
 VESK_EXPORT eVeskRS VeskUnsubscribeEvents(VESK_CONNECTION connection, VESK_DEVICE device);
 VESK_EXPORT eVeskRS VeskSetPrimaryDevice(VESK_CONNECTION connection, VESK_DEVICE device,

@@ -38,7 +38,7 @@ struct ModelCandidate {
 ///
 /// The service has one, between its device layer and its client layer, and stops it after the latter. The
 /// client layer talks to it through two queues; the control channel calls the operations below, from any
-/// thread. None of them waits for a frame or for a firmware update. They throw exceptions with a text for the
+/// thread. None of them waits for a firmware update. They throw exceptions with a text for the
 /// user.
 class CoreLayer final : public ICoreLayer,
                         private TrackingRunner::Listener,
@@ -91,6 +91,7 @@ class CoreLayer final : public ICoreLayer,
 
   // Where devices are mounted
   bool SetImmersed(uint32_t device_id, bool immersed);
+  /// Waits a moment for what was asked before, such as a turn of the camera.
   bool SetDeviceTransform(uint32_t device_id, const Eigen::Matrix4f& transform, CoordinateFrame origin);
   bool UnsetDeviceTransform(uint32_t device_id);
   MountCorrection GetMountCorrection() const;
@@ -152,8 +153,9 @@ class CoreLayer final : public ICoreLayer,
   void requireSingleModel(uint32_t device_id) const;
   std::shared_ptr<CaptureDevice> findDevice(uint32_t device_id) const;
   /// Sends the runner a message, in its turn. False for an unknown device.
-  template <typename Message, typename Value>
-  bool forward(uint32_t device_id, const Value& value);
+  bool forward(uint32_t device_id, std::shared_ptr<const tracking_runner::Message> message);
+  /// Waits until the device has been changed as was asked before, but not for long.
+  void finishChanges(uint32_t device_id);
 
   // Reports, on the runners' threads.
   void onStatusChanged(uint32_t device_id, TrackingRunner::StatusReason reason,

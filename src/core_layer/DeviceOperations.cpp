@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <future>
 #include <limits>
 #include <stdexcept>
 #include <utility>
@@ -37,13 +38,13 @@ Runner found(Runner runner, uint32_t device_id) {
 /// A message that must not overtake what the client layer has asked for before.
 class Forwarded final : public CoreEventIn {
  public:
-  Forwarded(uint32_t device_id, Runner runner, std::shared_ptr<const tracking_runner::Message> message)
+  Forwarded(uint32_t device_id, Runner runner, std::shared_ptr<const Message> message)
       : CoreEventIn(device_id), runner_(std::move(runner)), message_(std::move(message)) {}
   void accept(ICoreEventInHandler&) const override { runner_->pushMessage(message_); }
 
  private:
   const Runner runner_;
-  const std::shared_ptr<const tracking_runner::Message> message_;
+  const std::shared_ptr<const Message> message_;
 };
 
 [[noreturn]] void throwNoSuchDevice(uint32_t device_id) {
@@ -136,11 +137,10 @@ void CoreLayer::SetClassifierThresholds(uint32_t device_id, double init, double 
 
 // ---- Camera settings ----
 
-template <typename Message, typename Value>
-bool CoreLayer::forward(uint32_t device_id, const Value& value) {
+bool CoreLayer::forward(uint32_t device_id, std::shared_ptr<const Message> message) {
   Runner runner = findRunner(device_id);
   if (!runner) return false;
-  core_in_.push(std::make_shared<Forwarded>(device_id, std::move(runner), std::make_shared<Message>(value)));
+  core_in_.push(std::make_shared<Forwarded>(device_id, std::move(runner), std::move(message)));
   return true;
 }
 
@@ -149,7 +149,7 @@ std::optional<uint64_t> CoreLayer::GetExposure(uint32_t device_id) const {
 }
 
 bool CoreLayer::SetExposure(uint32_t device_id, uint64_t exposure, bool force) {
-  return forward<ExposureMessage>(device_id, Exposure{exposure, force});
+  return forward(device_id, std::make_shared<ExposureMessage>(Exposure{exposure, force}));
 }
 
 std::optional<double> CoreLayer::GetGain(uint32_t device_id) const {
@@ -159,8 +159,8 @@ std::optional<double> CoreLayer::GetGain(uint32_t device_id) const {
 bool CoreLayer::SetGain(uint32_t device_id, double gain) {
   using Gain = std::numeric_limits<int32_t>;
   if (std::isnan(gain)) return false;
-  return forward<GainMessage>(device_id,
-                              static_cast<int32_t>(std::clamp<double>(gain, Gain::min(), Gain::max())));
+  const double possible = std::clamp<double>(gain, Gain::min(), Gain::max());
+  return forward(device_id, std::make_shared<GainMessage>(static_cast<int32_t>(possible)));
 }
 
 std::optional<uint64_t> CoreLayer::GetLedPulseWidth(uint32_t device_id) const {
@@ -168,7 +168,7 @@ std::optional<uint64_t> CoreLayer::GetLedPulseWidth(uint32_t device_id) const {
 }
 
 bool CoreLayer::SetLedPulseWidth(uint32_t device_id, uint64_t width) {
-  return forward<LedPulseWidthMessage>(device_id, width);
+  return forward(device_id, std::make_shared<LedPulseWidthMessage>(width));
 }
 
 std::optional<double> CoreLayer::GetFramerate(uint32_t device_id) const {
@@ -178,12 +178,21 @@ std::optional<double> CoreLayer::GetFramerate(uint32_t device_id) const {
 bool CoreLayer::SetFramerate(uint32_t device_id, double fps) {
   const Runner runner = findRunner(device_id);
   if (!runner || !runner->captureDevice()->is_valid_fps(fps)) return false;
-  forward<FramerateMessage>(device_id, fps);
+  forward(device_id, std::make_shared<FramerateMessage>(fps));
   core_out_.push(std::make_shared<FramerateUpdate>(device_id, fps));
   return true;
 }
 
 // ---- Where devices are mounted ----
+
+void CoreLayer::finishChanges(uint32_t device_id) {
+  struct Last : ControlMessage<Message::Wake> {
+    std::promise<void> end;  ///< broken when the message has been applied or dropped
+  };
+  auto last = std::make_shared<Last>();
+  const std::future<void> end = last->end.get_future();
+  if (forward(device_id, std::move(last))) end.wait_for(std::chrono::seconds(1));
+}
 
 bool CoreLayer::SetImmersed(uint32_t device_id, bool immersed) {
   return valid(findRunner(device_id))->setImmersed(immersed);
@@ -191,6 +200,7 @@ bool CoreLayer::SetImmersed(uint32_t device_id, bool immersed) {
 
 bool CoreLayer::SetDeviceTransform(uint32_t device_id, const Eigen::Matrix4f& transform,
                                    CoordinateFrame origin) {
+  finishChanges(device_id);  // the origin turns with the camera
   return valid(findRunner(device_id))->setDeviceTransform(transform, origin);
 }
 

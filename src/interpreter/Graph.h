@@ -40,7 +40,7 @@ struct Value {
   Shape shape;
   bool known;                      ///< An input, a constant, or written by an earlier step.
   const void* constant = nullptr;  ///< Content that no run changes.
-  std::shared_ptr<const Quantization> quantization = nullptr;  ///< Null for plain numbers.
+  std::shared_ptr<const Quantization> quantization = nullptr;  ///< Small integers always have one.
   bool remembered =
       false;  ///< Zero at first. Steps that read it also change it, and it lasts from run to run.
 

@@ -126,7 +126,6 @@ class Interpreter {
 
   const std::vector<int>& inputs() const { return inputs_; }
   const std::vector<int>& outputs() const { return outputs_; }
-  size_t tensors_size() const { return tensors_.size(); }
 
   /// Null for an index without a tensor. Until tensors are allocated, shapes are the file's.
   TfLiteTensor* tensor(int index);

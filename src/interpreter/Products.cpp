@@ -57,10 +57,7 @@ void convolveImage(Node& node, const Options& options, const Groups& groups, boo
                    const Prepare& prepare) {
   const Shape& image = node.anyImage(0);
   const Shape& filter = node.anyImage(1);
-  const Sweep sweep{{filter[1], filter[2]},
-                    {options.stride_h, options.stride_w},
-                    {options.dilation_h, options.dilation_w},
-                    options.padding};
+  const Sweep sweep = sweepOf(options, {filter[1], filter[2]});
   const Shape result = sweep.over(image, static_cast<int>(groups.count * groups.outputs));
   convolve(node, {image, result, sweep, groups, limits(options.activation), nullptr, nullptr, depthwise},
            result, prepare);

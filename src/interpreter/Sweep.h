@@ -41,4 +41,13 @@ struct Sweep {
   int positions(int64_t size, int64_t window, int64_t stride, int64_t dilation) const;
 };
 
+/// How a filter moves, as the options of its node say.
+template <typename Options>
+Sweep sweepOf(const Options& options, const Size& filter) {
+  return {filter,
+          {options.stride_h, options.stride_w},
+          {options.dilation_h, options.dilation_w},
+          options.padding};
+}
+
 }  // namespace tflite

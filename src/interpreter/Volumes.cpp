@@ -90,10 +90,7 @@ void conv3D(Node& node) {
   const int images = stack(node.graph(), node.inputIndex(0), layers, filter[0]);
   const int weights = flatten(node.graph(), node.inputIndex(1), {4, 1, 2, 0, 3});
   const Shape image = node.graph().value(images).shape;
-  const Sweep sweep{{filter[1], filter[2]},
-                    {options.stride_h, options.stride_w},
-                    {options.dilation_h, options.dilation_w},
-                    options.padding};
+  const Sweep sweep = sweepOf(options, {filter[1], filter[2]});
   const Shape result = sweep.over(image, filter[4]);
   const Groups all{1, static_cast<size_t>(image[3]), static_cast<size_t>(filter[4])};
   addProduct(node.graph(), {images, weights, biases(node, 2, filter[4])},
@@ -125,10 +122,7 @@ void conv3DTranspose(Node& node) {
   const int images = stack(node.graph(), node.inputIndex(2), layers, filter[0]);
   const int weights = flatten(node.graph(), node.inputIndex(1), {3, 1, 2, 0, 4});
   const Shape image = node.graph().value(images).shape;
-  const Sweep sweep{{filter[1], filter[2]},
-                    {options.stride_h, options.stride_w},
-                    {options.dilation_h, options.dilation_w},
-                    options.padding};
+  const Sweep sweep = sweepOf(options, {filter[1], filter[2]});
   addProduct(node.graph(), {images, weights, biases(node, 3, filter[3])},
              {node.outputIndex(), kTfLiteFloat32, result},
              transposedConvolution(image, {image[0], result[2], result[3], result[4]}, sweep,

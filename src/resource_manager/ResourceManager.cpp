@@ -177,9 +177,9 @@ bool ResourceManager::IsServiceFile(const std::filesystem::path& path) {
                                             "install_info.json",         "override_config.json",
                                             "simulated_cameras.json",    "user_bone_lengths.json"};
   const std::string name = path.filename();
-  if (HasExtension(name, "qdat") || HasExtension(name, "unfinished") || name.rfind(".tmp-", 0) == 0)
-    return true;
-  if (kNames.count(name) == 0 && name.rfind("dravik-fdg-cal-", 0) != 0) return false;
+  if (HasExtension(name, "qdat") || HasExtension(name, "unfinished")) return true;
+  const bool is_temporary = name.rfind(".tmp-", 0) == 0;  // which the next start removes
+  if (kNames.count(name) == 0 && name.rfind("dravik-fdg-cal-", 0) != 0 && !is_temporary) return false;
   const std::string folders[] = {UserAccessibleDirectory(), ExecutableDirectory(), MakerDataDirectory()};
   return std::any_of(std::begin(folders), std::end(folders), [&](const std::string& folder) {
     std::error_code ignored;  // of folders that don't exist

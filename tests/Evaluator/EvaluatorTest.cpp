@@ -261,6 +261,12 @@ TEST(Evaluator, RefusesModelsThatItCannotUse) {
   EXPECT_FALSE(create({{{1, 2, 3}, good.metadata}}, members, "tflite", false)) << "no network";
   EXPECT_FALSE(Evaluator::create(nullptr, modelOf({good}, members), {}, false)) << "no calibration";
 
+  TestModel swapped = writeTestModel({});
+  EXPECT_TRUE(create({swapped}, members, "tflite", false));
+  const std::string name = "\"name\": \"hand_data\"";
+  swapped.metadata.replace(swapped.metadata.find(name), name.size(), "\"name\": \"frame_state_out\"");
+  EXPECT_FALSE(create({swapped}, members, "tflite", false)) << "another output for the hands";
+
   for (const char* needed :
        {"stereo_nhwc_var", "hands184", "\"calibration\"", "\"kill_threshold\"", "arg_dict"}) {
     TestModel model = good;

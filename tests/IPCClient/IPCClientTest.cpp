@@ -1,4 +1,6 @@
+#include <dlfcn.h>
 #include <gmock/gmock.h>
+#include <netdb.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,6 +13,18 @@
 #include "support/TemporaryFolder.h"
 #include "transport/server/LocalAsioServer.h"
 #include "transport/server/TCPAsioServer.h"
+
+/// "localhost" has two addresses, as on many machines, of which the service listens on the second.
+extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** found) {
+  static const auto look = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  if (host == nullptr || host != std::string("localhost")) return look(host, service, hints, found);
+  addrinfo all = hints != nullptr ? *hints : addrinfo{};
+  all.ai_flags &= ~AI_ADDRCONFIG;
+  if (const int error = look("::1", service, &all, found)) return error;
+  addrinfo* last = *found;
+  while (last->ai_next != nullptr) last = last->ai_next;
+  return look("127.0.0.1", service, &all, &last->ai_next);
+}
 
 namespace vesk::glue {
 namespace {

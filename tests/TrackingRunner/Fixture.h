@@ -108,7 +108,7 @@ class DiaryCamera : public PlainCamera {
 
   std::shared_ptr<Calibration> get_calibration() const override { return std::atomic_load(&calibration); }
   bool is_device_transform_configurable() const override { return true; }
-  bool set_device_transform(const Eigen::Matrix4f&) override { return true; }
+  bool set_device_transform(const Eigen::Matrix4f&) override { return note("transform", 1); }
 
   bool supports_temperature() const override { return true; }
   bool OpenImu() override { return on_motion != nullptr; }

@@ -374,6 +374,11 @@ TEST_F(DayTest, OneOfManyApplications) {
   connect(2, false);
   hint(2, {"b"});
   hint(1, {"a", "c"});
+  chooseFrameRate(1, 60);
+  chooseModel(1);
+  setThresholds(1, 1);
+  changeMode(2, TrackingMode::Hmd);
+  setThresholds(2, 0.5);
   connect(3, true);
   subscribe(3, {1});
   plug(2, /*has_model=*/false);
@@ -392,6 +397,7 @@ TEST_F(DayTest, OneOfManyApplications) {
   disconnect(1);
 }
 
+/// Another day for each --gtest_random_seed.
 TEST_F(DayTest, OneOfManySurprises) {
   std::mt19937 random(GTEST_FLAG_GET(random_seed));
   const auto pick = [&random](uint32_t count) { return static_cast<uint32_t>(random() % count); };

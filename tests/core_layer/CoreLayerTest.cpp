@@ -97,6 +97,13 @@ TEST_F(CoreLayerTest, PassesOnWhatClientsWant) {
   EXPECT_FALSE(core->SetFramerate(1, 1000));
   EXPECT_EQ(next<FramerateUpdate>()->frame_rate, 90);
 
+  diary.clear();
+  wish = std::make_shared<ConfigureTracking>(1);
+  wish->camera_orientation = CameraOrientation::FixedNormal;
+  core->PushInputEvent(wish);
+  EXPECT_TRUE(core->SetDeviceTransform(1, Eigen::Matrix4f::Identity(), CoordinateFrame::CamZero));
+  EXPECT_EQ(diary.countOf("orientation fixed-normal"), 1) << "before the device was placed";
+
   push<StopTracking>(1);
   EXPECT_TRUE(next<TrackingStatus>([](const auto& status) { return !status.tracking; }));
 }

@@ -1,5 +1,5 @@
 // Keeps the folders in order: each depends only on those above it in docs/architecture.md, and its
-// CMakeLists.txt names every module whose headers it includes. Keeps the pages for users complete.
+// CMakeLists.txt names every module whose headers it includes. Keeps the pages complete.
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -115,7 +115,7 @@ TEST(Layout, FoldersDependOnThoseAbove) {
   }
 }
 
-TEST(Layout, PagesNameWhatUsersCanSetAndAsk) {
+TEST(Layout, PagesAreComplete) {
   const struct {
     const char* page;
     const char* folder;
@@ -123,6 +123,7 @@ TEST(Layout, PagesNameWhatUsersCanSetAndAsk) {
   } cases[] = {
       {"docs/settings.md", "src/config", R"re(Setting<[^;]*\{\s*"(\w+)")re"},
       {"docs/settings.md", "src", R"re("((?:OSTREL|VESK)_[A-Z_]+)")re"},
+      {"docs/architecture.md", "src", R"re(platform::Thread\(\s*"([^"]+)")re"},
       {"docs/control-channel.md", "src/handlers", R"re(\{"([A-Z]\w+)", )re"},
       {"docs/control-channel.md", "src/Streaming", R"re(getType\(\) == "(\w+)")re"},
   };

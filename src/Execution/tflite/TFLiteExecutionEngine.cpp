@@ -151,6 +151,10 @@ void TFLiteExecutionEngine::index_tflite_index_against_unique_identifier(int ind
     throw std::runtime_error("Unnamed tensors are not supported: " + std::to_string(index));
 
   const std::string identifier = metadata.GetUniqueIdentifier(tensor->name);
+  // Converters rename tensors: "serving_default_input_image:0".
+  if (identifier.find('|') == std::string::npos)
+    VESK_LOG_WARN(console, "[tflite] The metadata file doesn't describe the network's tensor {}",
+                  tensor->name);
   if (!bindings_.try_emplace(index, Binding{identifier}).second)
     VESK_LOG_WARN(console, "Duplicate tensor index: {} - {}", index, identifier);
 }

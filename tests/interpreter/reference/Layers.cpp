@@ -17,7 +17,7 @@ using file::Type;
 /// The content of tensors as floats. Integers that stand for real numbers are those numbers.
 using Contents = std::map<int, std::vector<float>>;
 
-constexpr double kLargestInput = 3;
+constexpr double kLargestInput = 3;  // of random networks
 
 double largest(const std::vector<float>& numbers) {
   return reference::largest(std::vector<double>(numbers.begin(), numbers.end()));
@@ -122,8 +122,9 @@ class Layers {
     });
     if (weights == operands.end()) return rounding;
     // For 8-bit weights, the reference rounds the other operand to 8 bits as well.
-    const int other = operands[weights == operands.begin()];
-    const double step = (contents.count(other) ? largest(contents.at(other)) : kLargestInput) / 127;
+    const auto other =
+        std::find_if(operands.begin(), operands.end(), [&](int i) { return contents.count(i) != 0; });
+    const double step = (other == operands.end() ? kLargestInput : largest(contents.at(*other))) / 127;
     return rounding + step * largestSum(*weights);
   }
 

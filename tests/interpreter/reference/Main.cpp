@@ -196,7 +196,9 @@ int damageAll(const fs::path&, const std::string& name, unsigned first, unsigned
   int ran = 0, refused = 0;
   forEachCase(name, first, count, [&](const Family& family, Numbers numbers, unsigned seed) {
     const Model model = write(family, numbers, seed);
-    std::mt19937 random(seed);
+    const std::string title = nameOf(family, numbers, seed);
+    std::seed_seq damage(title.begin(), title.end());
+    std::mt19937 random(damage);
     std::vector<uint8_t> file = random() % 2 == 0 ? rewired(model.file, random) : damaged(model.file, random);
     while (!isIntact(file)) file = damaged(model.file, random);  // those are refused at once
     try {

@@ -153,7 +153,8 @@ int OneNode::sparse(int rows, int pieces, int pieceLength) {
   file::Int32VectorT segments, indices;
   segments.values = {0};
   for (int i = 0; i < rows * pieces; ++i) {
-    if (maybe()) {
+    const bool isLastChance = i == rows * pieces - 1 && content.empty();
+    if (maybe() || isLastChance) {
       indices.values.push_back(i % pieces);
       for (const double number : numbers(pieceLength, {-3, 3})) content.push_back(number);
     }

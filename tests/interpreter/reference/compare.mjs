@@ -1,6 +1,6 @@
 #!/usr/bin/env node
-// Runs random models of one node, and random networks, with LiteRT and with our interpreter, and tells where they
-// differ.
+// Runs random models of one node, and networks layer by layer, with LiteRT and with our interpreter, and tells where
+// they differ.
 //
 //   npm install --prefix /tmp/litert --legacy-peer-deps @litertjs/core @tensorflow/tfjs-tflite
 //   ninja -C build reference_models
