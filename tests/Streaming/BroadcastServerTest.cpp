@@ -161,7 +161,7 @@ TEST(BroadcastServer, LetsNobodyWaitForTheRequestsOfOthers) {
   handler.signal = {};
   handler.resume = handler.signal.get_future().share();
   patient.send("wait");
-  while (!handler.isWaiting) std::this_thread::sleep_for(1ms);
+  ASSERT_TRUE(test::waitUntil([&] { return handler.isWaiting.load(); }));
   host.Stop();
   EXPECT_TRUE(host.IsAnswering());
   handler.signal.set_value();

@@ -14,6 +14,7 @@
 
 #include "../session/Service.h"
 #include "VeskC/VeskC.h"
+#include "support/WaitUntil.h"
 
 namespace vesk {
 namespace {
@@ -206,8 +207,7 @@ TEST_F(Library, LeavesTheConnectionToTheParentOfAFork) {
     _exit(refused ? 0 : 1);
   }
   int status = -1;
-  for (int i = 0; i < 2000 && waitpid(child, &status, WNOHANG) == 0; ++i)
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  test::waitUntil([&] { return waitpid(child, &status, WNOHANG) != 0; });
   kill(child, SIGKILL);
   EXPECT_EQ(status, 0);
   FindCamera();  // the connection is still of use
