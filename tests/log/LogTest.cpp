@@ -168,6 +168,7 @@ TEST_F(LogTest, LetsNobodyWaitInTheBackground) {
     if (size > 0) text.append(chunk.data(), size);
   };
   for (read(); !finish_writing();) read();
+  read();  // makes room for more
   stats_logger().info("the last one");
   EXPECT_TRUE(finish_writing());
   read();
