@@ -46,16 +46,16 @@ TEST_F(TrackingRunnerTest, AppliesChangesBetweenFramesAndReportsThem) {
 }
 
 TEST_F(TrackingRunnerTest, ReportsAStopAndAStartOfOneRound) {
-  std::mutex frame;
-  camera->on_read = [&frame] {
-    const std::lock_guard lock(frame);
+  const auto frame = std::make_shared<std::mutex>();  // the runner outlives this function
+  camera->on_read = [frame] {
+    const std::lock_guard lock(*frame);
     return DiaryCamera::frame(false);
   };
   start();
   track();
   diary.clear();
   {
-    const std::lock_guard lock(frame);
+    const std::lock_guard lock(*frame);
     push<ControlMessage<Message::StopTracking>>();
     push<ControlMessage<Message::StartTracking>>();
   }
