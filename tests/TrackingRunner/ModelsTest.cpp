@@ -99,8 +99,8 @@ TEST_F(ModelSelectionTest, KeepsNobodyWaitingForModelsThatNobodyWantsAnyMore) {
   EXPECT_EQ(diary.countOf("7 model"), 0);
 
   found.set_value();
+  EXPECT_TRUE(waitUntil([&] { return runner->getRequestedHints() == std::vector<std::string>{"499"}; }));
   EXPECT_TRUE(waitUntil([&] { return runner->status().tracking_mode == TrackingMode::Screentop; }));
-  EXPECT_EQ(runner->getRequestedHints(), std::vector<std::string>{"499"});
   EXPECT_LE(diary.countOf("7 model"), 2);
 
   diary.clear();
