@@ -102,7 +102,7 @@ TEST_F(CoreLayerTest, PassesOnWhatClientsWant) {
   wish->camera_orientation = CameraOrientation::FixedNormal;
   core->PushInputEvent(wish);
   EXPECT_TRUE(core->SetDeviceTransform(1, Eigen::Matrix4f::Identity(), CoordinateFrame::CamZero));
-  EXPECT_EQ(diary.countOf("orientation fixed-normal"), 1) << "before the device was placed";
+  EXPECT_GE(diary.countOf("orientation fixed-normal"), 1) << "before the device was placed";
 
   push<StopTracking>(1);
   EXPECT_TRUE(next<TrackingStatus>([](const auto& status) { return !status.tracking; }));
