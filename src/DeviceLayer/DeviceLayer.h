@@ -83,8 +83,7 @@ class DeviceLayer : public IDeviceLayer {
 
   // Used by the worker only:
   std::vector<Outdated> outdated_;
-  std::set<std::string>
-      failed_updates_;  ///< serial numbers of cameras that were updated and not opened since
+  std::set<std::string> failed_updates_;  ///< serial numbers: updated, and not opened since
 
   std::shared_ptr<asio::io_context> queue_;
   /// Queues `HandleDeviceChange`. Managers and devices have it too and may outlive the layer, so it holds the

@@ -59,7 +59,7 @@ using websocketpp::http::status_code::forbidden;
 constexpr int kMostPending = 4;          ///< messages of a kind that may wait for the server's thread
 constexpr size_t kMostUnsent = 4 << 20;  ///< bytes that a slow client may leave unread
 constexpr size_t kMostUnreadAnswers = 16 << 20;
-constexpr size_t kLongRequest = 4 << 10;
+constexpr size_t kLongRequest = 4 << 10;   ///< bytes
 constexpr long kRetryDelay = 3000;         ///< milliseconds until a port that is taken is tried again
 constexpr float kLargestScaledSize = 200;  ///< pixels
 

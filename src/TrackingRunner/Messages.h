@@ -50,7 +50,7 @@ class Message {
     ModelEvaluationPaused = 13,
     FiducialTrackerState = 14,
     TrackIfRecorded = 15,  ///< for nobody but a recording, if there is one
-    Wake = 16,             ///< A recording has started, or the switch to another model has ended.
+    Wake = 16,             ///< Something has begun or ended that the thread should look at.
     Exposure = 17,
     Gain = 18,
     LedPulseWidth = 19,

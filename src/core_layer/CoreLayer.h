@@ -38,8 +38,7 @@ struct ModelCandidate {
 ///
 /// The service has one, between its device layer and its client layer, and stops it after the latter. The
 /// client layer talks to it through two queues; the control channel calls the operations below, from any
-/// thread. None of them waits for a firmware update. They throw exceptions with a text for the
-/// user.
+/// thread. None of them waits for a firmware update. They throw exceptions with a text for the user.
 class CoreLayer final : public ICoreLayer,
                         private TrackingRunner::Listener,
                         private DeviceUpdateListener,

@@ -1,3 +1,4 @@
+#include <cmath>
 #include <fstream>
 
 #include "Fixture.h"
@@ -96,6 +97,10 @@ TEST_F(CoreLayerTest, PassesOnWhatClientsWant) {
   EXPECT_TRUE(core->SetFramerate(1, 90));
   EXPECT_FALSE(core->SetFramerate(1, 1000));
   EXPECT_EQ(next<FramerateUpdate>()->frame_rate, 90);
+
+  EXPECT_TRUE(core->SetGain(1, 1e30));
+  EXPECT_TRUE(diary.has("gain 2147483647"));
+  EXPECT_FALSE(core->SetGain(1, std::nan("")));
 
   diary.clear();
   wish = std::make_shared<ConfigureTracking>(1);

@@ -109,10 +109,11 @@ SerializedCalibration CaptureDevice::read_calibration_record() const {
 }
 
 Eigen::Matrix4f CaptureDevice::get_device_transform() {
+  std::optional<Eigen::Matrix4f> transform = transform_.found();
   // A closed camera may not know its serial number.
-  if (!transform_.found() && is_open()) transform_.find(get_serial_number(), get_device_type());
-  if (!transform_.is_known()) return Eigen::Matrix4f::Identity();
-  return *transform_.found() * to_upright_frame();
+  if (!transform && is_open()) transform = transform_.find(get_serial_number(), get_device_type());
+  if (!transform || !transform_.is_known()) return Eigen::Matrix4f::Identity();
+  return *transform * to_upright_frame();
 }
 
 bool CaptureDevice::set_device_transform(const Eigen::Matrix4f& transform) {
