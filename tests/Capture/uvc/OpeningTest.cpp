@@ -104,6 +104,7 @@ TEST_F(Opening, GivesEveryModelItsFramesAndCalibration) {
     settings.usb_speed = expected.usb_speed;
     settings.calibration_version = expected.calibration_version;
     settings.firmware = expected.firmware;
+    settings.image_offsets = {6, -4, 2, -8};
     cameras = std::make_shared<camwright::simulation::Backend>();
     const auto camera = plug(settings);
     EXPECT_EQ(camera->get_device_type(), "UNKNOWN");
@@ -155,8 +156,7 @@ TEST_F(Opening, ShowsThingsWhereTheCalibrationSays) {
       const cv::Moments spot = cv::moments(image, true);
       const vesk::Point2 seen(spot.m10 / spot.m00, spot.m01 / spot.m00);
       const vesk::Point2 expected = camera->get_calibration()->RectilinearToPixel(ray, index);
-      // The legacy calibrations know that the sensors sit up to 4 pixels off, which the simulated ones don't.
-      EXPECT_LT((seen - expected).norm(), 6) << int(model) << " with version " << version << ": "
+      EXPECT_LT((seen - expected).norm(), 2) << int(model) << " with version " << version << ": "
                                              << seen.transpose() << " is not " << expected.transpose();
     }
   }
