@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <stdexcept>
+
+#include "recording/GrayJpeg.h"
 
 namespace vesk::fake {
 
@@ -10,6 +13,14 @@ IlluminationMode LoadedRecording::illumination_mode() const {
   const auto lit = std::count_if(frames.begin(), end, [](const Frame& frame) { return frame.illuminated; });
   if (lit == 0) return IlluminationMode::Unlit;
   return lit == end - frames.begin() ? IlluminationMode::Lit : IlluminationMode::Mixed;
+}
+
+cv::Mat LoadedRecording::copy_images(const Frame& frame) const {
+  if (!is_compressed) return frame.image.clone();
+  cv::Mat images(static_cast<int>(frame_size.height), static_cast<int>(frame_size.width), CV_8UC1);
+  if (!qm::DecompressGrayJpeg(frame.image, images))
+    throw std::runtime_error("A picture of the recording can't be decoded");
+  return images;
 }
 
 LoadedRecording LoadRecording(const FakeDeviceSettings& settings) {
