@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cctype>
-#include <filesystem>
 #include <stdexcept>
 #include <utility>
 
@@ -93,7 +92,7 @@ FakeDeviceSettings readSettings(const Value& request) {
   request.get("serial_override", settings.serial_override);
   if (const auto mode = request.getOptional<std::string>("default_tracking_mode"))
     settings.default_tracking_mode = readTrackingMode(*mode);
-  if (std::filesystem::path(settings.video).extension() != ".bin2") readCharacteristics(request, settings);
+  if (!settings.is_mp4()) readCharacteristics(request, settings);
   settings.characteristics.setFps(request.getOr<double>("fps", 0));
   return settings;
 }

@@ -1,7 +1,6 @@
 #include "Capture/fake/LoadedRecording.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <stdexcept>
 
 #include "recording/GrayJpeg.h"
@@ -24,8 +23,7 @@ cv::Mat LoadedRecording::copy_images(const Frame& frame) const {
 }
 
 LoadedRecording LoadRecording(const FakeDeviceSettings& settings) {
-  const bool is_mp4 = std::filesystem::path(settings.video).extension() == ".bin2";
-  return is_mp4 ? LoadMp4Recording(settings) : LoadRawRecording(settings);
+  return settings.is_mp4() ? LoadMp4Recording(settings) : LoadRawRecording(settings);
 }
 
 }  // namespace vesk::fake

@@ -45,7 +45,7 @@ struct LoadedRecording {
   ImageResolution frame_size;
 };
 
-/// Reads a ".bin2" file with `LoadMp4Recording`, any other with `LoadRawRecording`. All throw when the files
+/// Reads an MP4 file with `LoadMp4Recording`, any other with `LoadRawRecording`. All throw when the files
 /// can't be used.
 LoadedRecording LoadRecording(const FakeDeviceSettings& settings);
 LoadedRecording LoadMp4Recording(const FakeDeviceSettings& settings);
