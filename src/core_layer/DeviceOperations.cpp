@@ -73,6 +73,12 @@ std::optional<uint32_t> CoreLayer::GetDefaultDeviceId() const {
   return known_devices_->ids.front();
 }
 
+std::string CoreLayer::GetProblem(uint32_t device_id) const {
+  const std::lock_guard lock(mutex_);
+  const auto problem = problems_.find(device_id);
+  return problem == problems_.end() ? "" : problem->second;
+}
+
 bool CoreLayer::RebootDevice(uint32_t device_id) {
   return device_layer_.RebootDevice(ResolveDeviceId(device_id));
 }
