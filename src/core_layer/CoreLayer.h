@@ -62,6 +62,9 @@ class CoreLayer final : public ICoreLayer,
   bool HasDevice(uint32_t device_id) const;
   /// The first one, if any.
   std::optional<uint32_t> GetDefaultDeviceId() const;
+  /// Of the camera. Throws for an unknown device.
+  std::string GetSerialNumber(uint32_t device_id) const;
+  std::optional<uint32_t> FindDevice(const std::string& serial_number) const;
   /// What has last kept a device from being tracked or listed, if anything.
   std::string GetProblem(uint32_t device_id) const;
   /// Takes a camera out of service and restarts it. False for any other device.
