@@ -98,7 +98,8 @@ void stopRecording(CoreLayer& core, const Config& config, JsonMessage& answer) {
   if (results.empty())
     return answer.setError(
         "No recordings were made" +
-        (error.empty() ? " - please ensure that an application is connected and tracking isn't paused"
+        (error.empty() ? " - please ensure you have at least one client streaming from the device you wish "
+                         "to record"
                        : ": " + error));
 
   Value::Array recordings;
