@@ -75,6 +75,7 @@ class Calibration {
   virtual std::vector<float> get_distortion_coefficients(int camera) const = 0;
   /// Nine floats, row by row.
   virtual std::vector<float> get_camera_matrix(int camera) const = 0;
+  /// From the native frame to the camera, in the legacy axes and millimetres.
   virtual Matrix4 get_extrinsic_matrix(int camera) const = 0;
 
   virtual Point2 PixelToRectilinear(const Point2& pixel, int camera) const = 0;
@@ -98,6 +99,7 @@ class Calibration {
   virtual CoordinateFrame get_native_frame() const = 0;
   /// From the native frame to `frame`; empty when the model can't give it.
   virtual std::optional<Matrix4> get_transform_to(CoordinateFrame frame) const = 0;
+  /// One transform for each camera, as calibration files place it: in its own axes and metres.
   virtual void set_extrinsics(const std::vector<Matrix4>& extrinsics) = 0;
   /// One entry per camera.
   virtual std::vector<TensorExtrinsics> get_extrinsics_rt() const = 0;

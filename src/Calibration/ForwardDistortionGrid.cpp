@@ -271,7 +271,7 @@ Value ForwardDistortionGrid::to_json() const {
 Matrix4 ForwardDistortionGrid::get_extrinsic_matrix(int camera) const {
   if (camera < 0 || static_cast<std::size_t>(camera) >= cameras_.size())
     throw std::runtime_error("Out of bounds access to ForwardDistortionGrid extrinsic matrices");
-  return cameras_[camera].transformation.matrix;
+  return vesk::ToLegacyConvention(cameras_[camera].transformation.matrix);
 }
 
 Point2 ForwardDistortionGrid::PixelToRectilinear(const Point2&, int) const {

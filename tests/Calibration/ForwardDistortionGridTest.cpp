@@ -65,14 +65,16 @@ TEST(ForwardDistortionGrid, FindsThePixelOfARay) {
 TEST(ForwardDistortionGrid, PlacesTheCamerasRelativeToTheLeftOne) {
   ForwardDistortionGrid grid(640, 400, file());
   EXPECT_TRUE(grid.get_extrinsic_matrix(0).isIdentity());
-  Matrix4 right = Matrix4::Identity();
-  right(0, 3) = -0.06F;
-  EXPECT_TRUE(grid.get_extrinsic_matrix(1).isApprox(right));
+  Matrix4 expected = Matrix4::Identity();
+  expected(0, 3) = 60;
+  EXPECT_TRUE(grid.get_extrinsic_matrix(1).isApprox(expected)) << "not as other models place it";
   EXPECT_NEAR(grid.get_baseline(), 60000, 1);
 
+  Matrix4 right = Matrix4::Identity();
+  right(0, 3) = -0.06F;
   EXPECT_THROW(grid.set_extrinsics({right}), std::invalid_argument);
   grid.set_extrinsics({right, Matrix4::Identity()});
-  EXPECT_TRUE(grid.get_extrinsic_matrix(0).isApprox(right));
+  EXPECT_TRUE(grid.get_extrinsic_matrix(0).isApprox(expected));
 }
 
 TEST(ForwardDistortionGrid, ReportsWhatDoesNotFitTheImages) {
