@@ -93,6 +93,24 @@ TEST(ForwardDistortionGrid, HalvesTheIntrinsicsForBinnedImages) {
             (std::vector<float>{205, 206, 160.25, 100.25}));
 }
 
+TEST(ForwardDistortionGrid, TurnsWithTheDevice) {
+  for (const bool binned : {false, true}) {
+    const ForwardDistortionGrid upright(640, 400, file(), binned);
+    ForwardDistortionGrid turned = upright;
+    turned.Rotate180();
+    EXPECT_TRUE(turned.get_extrinsic_matrix(1).isApprox(upright.get_extrinsic_matrix(1)));
+    EXPECT_EQ(turned.to_native_json()["intrinsics"][0]["name"].ToString(), "cam_ir_left");
+    const Point2 last = binned ? Point2(319, 199) : Point2(639, 399);
+    for (const Point2& ray : {Point2(0.4F, -0.7F), Point2(-3, 2)})
+      for (const int camera : {0, 1}) {
+        const Point2 expected = last - upright.RectilinearToPixel(-ray, 1 - camera);
+        EXPECT_LT((turned.RectilinearToPixel(ray, camera) - expected).norm(), 1e-3) << ray.transpose();
+      }
+    turned.Rotate180();
+    EXPECT_THAT(turned.as_vector(), testing::Pointwise(testing::FloatNear(1e-4F), upright.as_vector()));
+  }
+}
+
 TEST(ForwardDistortionGrid, SurvivesItsBinaryForm) {
   Value json = file();
   json["intrinsics"][0]["type"] = "a text that a record can't hold";

@@ -5,7 +5,6 @@
 #include <stdexcept>
 #include <utility>
 
-#include "HandTracker/preprocessing/Orientation.h"
 #include "log/Log.h"
 
 namespace vesk {
@@ -23,13 +22,6 @@ bool wantsAutoExposure(const CaptureDevice& device, TrackingMode mode, const Con
     default:
       return false;
   }
-}
-
-std::unique_ptr<IPreProcessingOperation> makeOrientation(const CaptureDevice& device, const Config& config) {
-  const bool inverted = config.get(settings::kCameraOrientation) == "inverted";
-  const auto calibration = device.get_calibration();
-  if (!calibration || calibration->reorient_when_inverted()) return std::make_unique<Reorient>(inverted);
-  return std::make_unique<ImageSwap>(inverted);
 }
 
 cv::Size imageSize(const CaptureDevice& device) {
@@ -52,7 +44,6 @@ HandTrackerImpl::HandTrackerImpl(const std::shared_ptr<CaptureDevice>& device, T
                      config.get(settings::kAutoExposureConfig).value_or(Value::Hash()),
                      mode == TrackingMode::Hmd),
       auto_exposure_enabled_(wantsAutoExposure(*device, mode, config)),
-      orientation_(makeOrientation(*device, config)),
       mask_(imageSize(*device), device->get_camera_count()),
       noise_correction_(config.get(settings::kUseNoiseCorrection)) {
   VESK_LOG_INFO(console, "Constructing HandTrackerImpl");
@@ -168,7 +159,8 @@ void HandTrackerImpl::finish(const Shot& shot, std::vector<TrackingResult>& resu
 }
 
 void HandTrackerImpl::preprocess(ImageFrame& frame) {
-  if (orientation_->enabled) orientation_->apply(frame);
+  if (reorient_.enabled) reorient_.apply(frame);
+  if (image_swap_.enabled) image_swap_.apply(frame);
   mask_.apply(frame);
   if (noise_correction_.enabled) noise_correction_.apply(frame);
 }
@@ -187,9 +179,9 @@ void HandTrackerImpl::set_evaluator(std::unique_ptr<IEvaluator> evaluator) {
 void HandTrackerImpl::set_camera_orientation(CameraOrientation orientation,
                                              const std::shared_ptr<CaptureDevice>& device) {
   throwIfMultiModel();
-  if (orientation == CameraOrientation::FixedNormal) orientation_->enabled = false;
-  if (orientation == CameraOrientation::FixedInverted) orientation_->enabled = true;
   device->set_camera_orientation(orientation);
+  reorient_.enabled = device->image_turn() == ImageTurn::Half;
+  image_swap_.enabled = device->image_turn() == ImageTurn::Exchange;
 
   const std::shared_ptr<const Calibration> calibration = device->get_calibration();
   if (!calibration) return;
