@@ -187,7 +187,8 @@ std::shared_ptr<const Calibration> TrackingRunner::getCalibration() const {
   return device_->get_calibration();
 }
 
-void TrackingRunner::startRecording(const RecordingSettings& settings, bool pause_tracking) {
+void TrackingRunner::startRecording(RecordingSettings settings, bool pause_tracking) {
+  settings.tracking_mode = state_->currentStatus().tracking_mode;
   state_->recording.start(settings, pause_tracking);
   using namespace tracking_runner;
   pushMessage(std::make_shared<ControlMessage<Message::Wake>>());

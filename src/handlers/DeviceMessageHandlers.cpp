@@ -147,9 +147,11 @@ void addFakeDevice(const std::shared_ptr<fake::DeviceManager>& devices, const Co
                    const IClientLayer& clients, JsonMessage& answer) {
   ensureAvailable(devices);
   const auto& request = answer.getOptionalPayload();
-  const FakeDeviceSettings settings = request ? readSettings(*request) : makeDefaultFakeDeviceConfig();
+  FakeDeviceSettings settings = request ? readSettings(*request) : makeDefaultFakeDeviceConfig();
   const uint32_t device_id = devices->create_capture_device(settings);
   awaitDevice(device_id, *devices, core, clients);
+  if (const auto device = devices->get_device(device_id))
+    settings.default_tracking_mode = device->default_tracking_mode();
   answer.setPayload(describe(device_id, settings, request.value_or(Value())));
 }
 

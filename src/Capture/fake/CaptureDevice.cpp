@@ -135,7 +135,15 @@ std::string CaptureDevice::get_calibration_type() const {
 }
 
 std::string CaptureDevice::get_device_type() const {
-  return settings_.characteristics.product_id == usb::kVesk2Product ? "Vesk Sensor 2" : "FakeCaptureDevice";
+  constexpr char kVesk2[] = "Vesk Sensor 2";  // the one whose mount matters for its hands
+  const bool is_vesk2 =
+      settings_.characteristics.product_id == usb::kVesk2Product || recording_.camera.type == kVesk2;
+  return is_vesk2 ? kVesk2 : "FakeCaptureDevice";
+}
+
+TrackingMode CaptureDevice::default_tracking_mode() const {
+  const TrackingMode recorded = recording_.camera.tracking_mode.value_or(TrackingMode::Desktop);
+  return settings_.default_tracking_mode.value_or(recorded);
 }
 
 Eigen::Matrix4f CaptureDevice::get_device_transform() {
@@ -182,8 +190,9 @@ std::optional<ImuSample> CaptureDevice::get_imu_sample() {
 
 SelectionAttributes CaptureDevice::get_selection_attributes() {
   SelectionAttributes attributes = vesk::CaptureDevice::get_selection_attributes();
-  attributes.framerate.options = {30, 45, 60, 90, 120};
+  // A hint for the camera mustn't make its recording slower.
   attributes.framerate.value = fps_.load();
+  attributes.framerate.options = {*attributes.framerate.value};
   const bool mixed = illumination_mode_ == IlluminationMode::Mixed;
   attributes.frameSubtraction.options = mixed ? std::vector{false, true} : std::vector{false};
   attributes.frameSubtraction.value = mixed && Config::Get().get(settings::kFrameSubtraction);

@@ -75,7 +75,7 @@ class CaptureDevice : public vesk::CaptureDevice {
   void set_camera_orientation(CameraOrientation /*orientation*/) override {}
 
   std::string get_serial_number() override { return serial_number_; }
-  TrackingMode default_tracking_mode() const override { return settings_.default_tracking_mode; }
+  TrackingMode default_tracking_mode() const override;
 
   bool OpenImu() override { return settings_.load_imu; }
   std::optional<ImuCalibration> GetImuCalibration() override { return imu_.calibration(); }

@@ -33,7 +33,8 @@ struct FakeDeviceSettings {
   bool looping = true;
   /// Delivers frames as fast as they are read, not at the pace of the recording.
   bool fast_playback = true;
-  TrackingMode default_tracking_mode = TrackingMode::Desktop;
+  /// Unless given, that of the recording, or else Desktop.
+  std::optional<TrackingMode> default_tracking_mode;
   /// Where the four files above are.
   ResourceLocation location = ResourceLocation::User;
   bool device_transform_configurable = false;

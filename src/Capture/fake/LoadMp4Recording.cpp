@@ -40,12 +40,14 @@ LoadedRecording LoadMp4Recording(const FakeDeviceSettings& settings) {
   const auto height = static_cast<int>(file.header.frame_height);
 
   LoadedRecording recording;
-  recording.calibration = calib_from_json(Value::parse(file.header.calibration), width, height);
+  const Value calibration = Value::parse(file.header.calibration);
+  recording.calibration = calib_from_json(calibration, width, height);
   if (!recording.calibration) throw std::runtime_error("FakeCapture Unsupported json calibration");
   recording.image_count = static_cast<uint8_t>(file.header.num_cameras);
   recording.frame_size = {file.header.frame_width,
                           uint64_t{file.header.num_cameras} * file.header.frame_height};
-  recording.fps = measure_fps(file.frames);
+  recording.camera = RecordedCamera(calibration);
+  recording.fps = recording.camera.fps.value_or(measure_fps(file.frames));
   recording.pixels = file.pictures;
   recording.is_compressed = true;
 

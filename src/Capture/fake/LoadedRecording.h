@@ -10,6 +10,7 @@
 #include "Calibration/Calibration.h"
 #include "Capture/CaptureDevice.h"
 #include "Capture/fake/FakeDeviceSettings.h"
+#include "recording/RecordedCamera.h"
 
 namespace vesk::fake {
 
@@ -39,6 +40,7 @@ struct LoadedRecording {
   std::shared_ptr<const void> pixels;  ///< what the images are in
   bool is_compressed = false;          ///< The images are JPEG pictures.
   std::shared_ptr<Calibration> calibration;
+  RecordedCamera camera;
   double fps = 0;
   uint8_t image_count = 0;
   /// Of all images together.

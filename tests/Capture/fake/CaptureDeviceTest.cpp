@@ -117,6 +117,37 @@ TEST_F(PlaybackTest, KeepsThePaceOfTheRecording) {
   }
 }
 
+TEST_F(PlaybackTest, UsesTheCameraAsItWasRecordedUnlessAskedOtherwise) {
+  RecordingHeader header = MakeHeader();
+  Value calibration = Value::parse(header.calibration);
+  RecordedCamera camera;
+  camera.type = "Vesk Sensor 2";
+  camera.fps = 45;
+  camera.tracking_mode = TrackingMode::Hmd;
+  camera.add_to(calibration);
+  header.calibration = WriteJson(calibration);
+  WriteRecording<qm::Mp4RecordingFormat>(folder / "b.mp4", 4, header);
+  std::ofstream(folder / "b.json") << header.calibration;
+
+  FakeDeviceSettings named_mp4 = mp4(), described = raw();
+  named_mp4.video = "b.mp4";
+  described.calibration = "b.json";
+  for (FakeDeviceSettings settings : {named_mp4, described}) {
+    for (const bool asked : {false, true}) {
+      if (asked) {
+        settings.default_tracking_mode = TrackingMode::Screentop;
+        settings.characteristics.setFps(30);
+      }
+      CaptureDevice device(1, settings);
+      device.open();
+      EXPECT_EQ(device.get_device_type(), "Vesk Sensor 2");
+      EXPECT_EQ(device.default_tracking_mode(), asked ? TrackingMode::Screentop : TrackingMode::Hmd);
+      EXPECT_EQ(device.get_fps(), asked ? 30 : 45);
+      EXPECT_EQ(device.get_selection_attributes().framerate.options, std::vector{device.get_fps()});
+    }
+  }
+}
+
 TEST(Pacer, MakesUpForLateDeliveries) {
   using std::chrono::milliseconds;
   for (const int interval : {40, 2}) {  // as frames and as motion samples
