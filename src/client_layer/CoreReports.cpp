@@ -166,8 +166,8 @@ void ClientLayer::configure_new_device(DeviceInfo& device) {
   auto request = std::make_shared<ConfigureTracking>(device.device_id);
   request->camera_orientation = device.camera_orientation;
   request->image_mask = config_.image_mask(serial);
-  request->frame_rate = config_.fps(serial);
-  request->tracking_mode = config_.tracking_mode(serial);
+  if (!device.own_settings.frame_rate) request->frame_rate = config_.fps(serial);
+  if (!device.own_settings.tracking_mode) request->tracking_mode = config_.tracking_mode(serial);
   core_layer_.PushInputEvent(std::move(request));
 }
 

@@ -669,6 +669,11 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
   EXPECT_THAT(core.takeRequests(),
               IsSupersetOf({"configure 1: Hmd fixed-normal mask=1 fps=90",
                             "configure 2: fixed-inverted mask=0", "configure 3: fixed-inverted mask=0.25"}));
+  DeviceInfo playback = device(4);
+  playback.serial_number = "S1";
+  playback.own_settings = {true, true};
+  report<CoreDeviceList>(std::vector{playback});
+  EXPECT_THAT(core.takeRequests(), Contains("configure 4: fixed-normal mask=1"));
 
   layer.reset();
   EXPECT_TRUE(readSettings()["cameras"]["S1"].contains("own"));

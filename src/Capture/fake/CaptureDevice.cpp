@@ -146,6 +146,14 @@ TrackingMode CaptureDevice::default_tracking_mode() const {
   return settings_.default_tracking_mode.value_or(recorded);
 }
 
+OwnSettings CaptureDevice::own_settings() const {
+  const RecordedCamera& camera = recording_.camera;
+  OwnSettings own;
+  own.frame_rate = settings_.characteristics.fpsIsSet || camera.fps || settings_.is_mp4();
+  own.tracking_mode = settings_.default_tracking_mode || camera.tracking_mode;
+  return own;
+}
+
 Eigen::Matrix4f CaptureDevice::get_device_transform() {
   if (!is_device_transform_configurable()) return Eigen::Matrix4f::Identity();
   const Eigen::Matrix4f transform = transform_.find(settings_.serial_override, get_device_type());

@@ -76,6 +76,7 @@ class CaptureDevice : public vesk::CaptureDevice {
 
   std::string get_serial_number() override { return serial_number_; }
   TrackingMode default_tracking_mode() const override;
+  OwnSettings own_settings() const override;
 
   bool OpenImu() override { return settings_.load_imu; }
   std::optional<ImuCalibration> GetImuCalibration() override { return imu_.calibration(); }

@@ -144,8 +144,12 @@ TEST_F(PlaybackTest, UsesTheCameraAsItWasRecordedUnlessAskedOtherwise) {
       EXPECT_EQ(device.default_tracking_mode(), asked ? TrackingMode::Screentop : TrackingMode::Hmd);
       EXPECT_EQ(device.get_fps(), asked ? 30 : 45);
       EXPECT_EQ(device.get_selection_attributes().framerate.options, std::vector{device.get_fps()});
+      EXPECT_TRUE(device.own_settings().frame_rate && device.own_settings().tracking_mode);
     }
   }
+  EXPECT_TRUE(CaptureDevice(1, mp4()).own_settings().frame_rate);
+  EXPECT_FALSE(CaptureDevice(1, mp4()).own_settings().tracking_mode);
+  EXPECT_FALSE(CaptureDevice(1, raw()).own_settings().frame_rate);
 }
 
 TEST(Pacer, MakesUpForLateDeliveries) {
