@@ -2,7 +2,7 @@
 
 #include <stdexcept>
 
-#include "Calibration/Calibration.h"
+#include "Calibration/CalibrationFactory.h"
 #include "log/Log.h"
 #include "recording/BinRecordingFormat.h"
 #include "recording/Mp4RecordingFormat.h"
@@ -24,7 +24,7 @@ vesk::RecordingHeader describe(const vesk::CaptureDevice& device, std::optional<
   header.num_cameras = device.get_camera_count();
   header.frame_height = static_cast<uint32_t>(size.height);
   header.frame_width = static_cast<uint32_t>(size.width);
-  vesk::Value text = calibration->to_json();
+  vesk::Value text = vesk::calib_to_json(*calibration);
   vesk::RecordedCamera camera;
   camera.type = device.get_device_type();
   camera.fps = device.get_fps();
