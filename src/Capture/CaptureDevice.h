@@ -52,6 +52,7 @@ struct ImuSample {
 struct OwnSettings {
   bool frame_rate = false;
   bool tracking_mode = false;
+  std::optional<CameraOrientation> orientation;
 };
 
 /// Thrown by `CaptureDevice::open` when the camera needs new firmware before it can be used. The device layer

@@ -20,6 +20,8 @@ struct RecordedCamera {
   std::string type;  ///< `CaptureDevice::get_device_type`
   std::optional<double> fps;
   std::optional<TrackingMode> tracking_mode;
+  /// The images are as the sensors saw them, but the calibration is that of the images turned upright.
+  std::optional<bool> inverted;
 };
 
 }  // namespace vesk

@@ -29,6 +29,7 @@ vesk::RecordingHeader describe(const vesk::CaptureDevice& device, std::optional<
   camera.type = device.get_device_type();
   camera.fps = device.get_fps();
   camera.tracking_mode = mode;
+  camera.inverted = device.image_turn() != vesk::ImageTurn::None;
   camera.add_to(text);
   header.calibration = WriteJson(text, kExactJson);
   return header;

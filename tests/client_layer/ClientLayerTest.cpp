@@ -671,9 +671,9 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
                             "configure 2: fixed-inverted mask=0", "configure 3: fixed-inverted mask=0.25"}));
   DeviceInfo playback = device(4);
   playback.serial_number = "S1";
-  playback.own_settings = {true, true};
+  playback.own_settings = {true, true, CameraOrientation::FixedInverted};
   report<CoreDeviceList>(std::vector{playback});
-  EXPECT_THAT(core.takeRequests(), Contains("configure 4: fixed-normal mask=1"));
+  EXPECT_THAT(core.takeRequests(), Contains("configure 4: fixed-inverted mask=1"));
 
   layer.reset();
   EXPECT_TRUE(readSettings()["cameras"]["S1"].contains("own"));

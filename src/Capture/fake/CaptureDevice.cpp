@@ -28,6 +28,7 @@ CaptureDevice::CaptureDevice(uint32_t device_id, const FakeDeviceSettings& setti
       serial_number_(make_serial_number(device_id, settings)),
       recording_(LoadRecording(settings)),
       illumination_mode_(recording_.illumination_mode()),
+      inverted_(recording_.camera.inverted.value_or(false)),
       fps_(settings.characteristics.fpsIsSet ? settings.characteristics.fps : recording_.fps),
       imu_(settings),
       calibration_(recording_.calibration) {
@@ -141,6 +142,29 @@ std::string CaptureDevice::get_device_type() const {
   return is_vesk2 ? kVesk2 : "FakeCaptureDevice";
 }
 
+void CaptureDevice::set_camera_orientation(CameraOrientation orientation) {
+  if (orientation == CameraOrientation::Automatic) return;
+  const bool inverted = orientation == CameraOrientation::FixedInverted;
+  if (inverted_.exchange(inverted) == inverted || !recording_.camera.inverted) return;
+
+  std::shared_ptr<Calibration> calibration = recording_.calibration;
+  if (inverted != recording_.camera.inverted) {
+    calibration = calibration->clone();
+    calibration->Rotate180();
+  }
+  const std::lock_guard lock(mutex_);
+  calibration_ = std::move(calibration);
+}
+
+ImageTurn CaptureDevice::image_turn() const {
+  if (!inverted_) return ImageTurn::None;
+  const Calibration& calibration = *recording_.calibration;
+  // In older recordings, all calibrations of this model are for images that were only exchanged.
+  const bool is_exchanged = recording_.camera.inverted ? !calibration.reorient_when_inverted()
+                                                       : calibration.get_type() == CalibrationType::KbRad4;
+  return is_exchanged ? ImageTurn::Exchange : ImageTurn::Half;
+}
+
 TrackingMode CaptureDevice::default_tracking_mode() const {
   const TrackingMode recorded = recording_.camera.tracking_mode.value_or(TrackingMode::Desktop);
   return settings_.default_tracking_mode.value_or(recorded);
@@ -151,6 +175,8 @@ OwnSettings CaptureDevice::own_settings() const {
   OwnSettings own;
   own.frame_rate = settings_.characteristics.fpsIsSet || camera.fps || settings_.is_mp4();
   own.tracking_mode = settings_.default_tracking_mode || camera.tracking_mode;
+  if (camera.inverted)
+    own.orientation = *camera.inverted ? CameraOrientation::FixedInverted : CameraOrientation::FixedNormal;
   return own;
 }
 

@@ -152,6 +152,37 @@ TEST_F(PlaybackTest, UsesTheCameraAsItWasRecordedUnlessAskedOtherwise) {
   EXPECT_FALSE(CaptureDevice(1, raw()).own_settings().frame_rate);
 }
 
+TEST_F(PlaybackTest, PutsImagesUprightAsItsCalibrationNeedsThem) {
+  struct Case {
+    std::optional<bool> recorded_inverted;
+    CameraOrientation orientation;
+    ImageTurn turn;
+    bool turns_calibration;
+  };
+  constexpr auto kNormal = CameraOrientation::FixedNormal, kInverted = CameraOrientation::FixedInverted;
+  for (const auto& [recorded_inverted, orientation, turn, turns_calibration] :
+       {Case{{}, kNormal, ImageTurn::None, false}, Case{{}, kInverted, ImageTurn::Exchange, false},
+        Case{false, kNormal, ImageTurn::None, false}, Case{false, kInverted, ImageTurn::Half, true},
+        Case{true, kNormal, ImageTurn::None, true}, Case{true, kInverted, ImageTurn::Half, false}}) {
+    RecordingHeader header = MakeHeader();
+    Value calibration = Value::parse(header.calibration);
+    RecordedCamera camera;
+    camera.inverted = recorded_inverted;
+    camera.add_to(calibration);
+    header.calibration = WriteJson(calibration);
+    WriteRecording<qm::Mp4RecordingFormat>(folder / "a.bin2", 1, header);
+
+    CaptureDevice device(1, mp4());
+    device.open();
+    const auto recorded = device.get_calibration()->clone();
+    EXPECT_EQ(device.own_settings().orientation.has_value(), recorded_inverted.has_value());
+    device.set_camera_orientation(orientation);
+    EXPECT_EQ(device.image_turn(), turn);
+    if (turns_calibration) recorded->Rotate180();
+    EXPECT_EQ(device.get_calibration()->as_vector(), recorded->as_vector());
+  }
+}
+
 TEST(Pacer, MakesUpForLateDeliveries) {
   using std::chrono::milliseconds;
   for (const int interval : {40, 2}) {  // as frames and as motion samples
