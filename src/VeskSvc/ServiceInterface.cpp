@@ -49,7 +49,7 @@ int ServiceInterface::Main(int argc, char** argv) {
   declare(app, options);
   try {
     app.parse(argc, argv);
-    platform::IgnoreBrokenPipes();
+    platform::SurviveFailedWrites();
     platform::RaiseDescriptorLimit();
     cv::setNumThreads(0);  // its threads would only get in the way of the cameras'
     Apply(options.config.empty() ? ProcessSettings() : ReadProcessSettings(options.config));

@@ -1,12 +1,15 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <pthread.h>
 #include <signal.h>
 #include <stdlib.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -120,6 +123,17 @@ int Overflow(volatile int depth) { return depth < 0 ? depth : Overflow(depth + 1
 
 TEST(Platform, RunsSignalHandlersOfThreadsWithFullStacks) {
   const auto overflow = [] {
+TEST(Platform, SurvivesTheLimitOnFileSizes) {
+  const auto write = [] {
+    SurviveFailedWrites();
+    const rlimit limit{100, RLIM_INFINITY};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    const FileDescriptor file(open("/tmp", O_TMPFILE | O_WRONLY, 0600));
+    std::_Exit(!WriteAll(file, std::string(200, 'x')) && errno == EFBIG ? 0 : 1);
+  };
+  EXPECT_EXIT(write(), testing::ExitedWithCode(0), "");
+}
+
     struct sigaction action {};
     action.sa_handler = [](int) {
       char name[16] = "";
