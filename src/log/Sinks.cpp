@@ -138,7 +138,8 @@ std::vector<spdlog::sink_ptr> open_client_library_sinks() {
 std::vector<spdlog::sink_ptr> open_sinks(const std::string& category, const Settings& settings) {
   if (category == "veskc") return open_client_library_sinks();
 
-  const bool to_console = category != "lumacap" && category != "opencv";
+  // The reports of "stats" would fill the system's log, where nobody would find anything else.
+  const bool to_console = category != "stats" && category != "lumacap" && category != "opencv";
   const bool to_file = category != "user" && category != "server";
   std::vector<spdlog::sink_ptr> sinks;
   if (to_console) sinks.push_back(create_console_sink("[%T.%F] [%t] [%n] %v"));

@@ -47,6 +47,7 @@ TEST_F(LogTest, TellsWhereALineComesFrom) {
   VESK_LOG(stats, error, "void vesk::Report::print(int)", "late");
   stats_logger().warn("{} ms", 7);
 
+  testing::internal::CaptureStdout();
   const std::string function = "zorvalith::log::{anonymous}::LogTest_TellsWhereALineComesFrom_Test::TestBody";
   EXPECT_THAT(read("tracker_log.txt"),
               AllOf(HasSubstr(fmt::format(" [console] [info] {}()#{}:  Opened {}\n", function, line, text)),
@@ -193,7 +194,7 @@ TEST_F(LogTest, LetsNobodyWaitForATerminalThatHangs) {
   dup2(terminal.get(), STDOUT_FILENO);
 
   write_in_background();
-  for (int line = 1; line <= 1000; ++line) stats_logger().info("line {}.", line);
+  for (int line = 1; line <= 1000; ++line) console_logger().info("line {}.", line);
   EXPECT_FALSE(finish_writing());
   server_logger().info("the first line of its category");
 
