@@ -1,5 +1,6 @@
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <fmt/chrono.h>
 #include <gmock/gmock.h>
 #include <spdlog/sinks/stdout_sinks.h>
 #include <spdlog/spdlog.h>
@@ -7,6 +8,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -140,7 +142,8 @@ TEST_F(LogTest, KeepsTheNewestLinesOfAllCategories) {
 
 TEST_F(LogTest, RemovesOldDaysOnly) {
   std::filesystem::create_directory(folder / "logs");
-  const std::vector<std::string> old{"tracker_log_2020-01-01.txt", "tracker_log_2020-01-02.txt"};
+  const std::vector<std::string> old{"tracker_log_2020-01-01.txt", "tracker_log_2020-01-02.txt",
+                                     "tracker_log_9999-12-31.txt"};
   const std::vector<std::string> others{"tracker_log_of_monday.txt", "tracker_log_2020-01-xx.txt"};
   for (const auto& names : {old, others})
     for (const std::string& name : names) std::ofstream(folder / "logs" / name) << name;
@@ -150,6 +153,8 @@ TEST_F(LogTest, RemovesOldDaysOnly) {
   for (const std::string& name : others) EXPECT_EQ(read(name), name);
 }
 
+  EXPECT_THAT(read(fmt::format("tracker_log_{:%Y-%m-%d}.txt", fmt::localtime(std::time(nullptr)))),
+              HasSubstr("today"));
 /// The disk is a pipe that stays full until the test reads it.
 TEST_F(LogTest, LetsNobodyWaitInTheBackground) {
   std::filesystem::create_directory(folder / "logs");
