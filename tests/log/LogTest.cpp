@@ -91,6 +91,7 @@ TEST_F(LogTest, ReadsSettingsFromFileAndEnvironment) {
     Settings expected;
   } cases[] = {
       {"[]", {}, {}},
+      {R"({"log_level": "loud"})", {{"OSTREL_LOG_LEVEL", "debug"}}, {Level::debug}},
       {R"({"log_level": "debug", "max_log_size": "5", "max_log_files": 1, "rotate_on_open": true})",
        {},
        {Level::debug, 0, 2, 5, 1, true}},
