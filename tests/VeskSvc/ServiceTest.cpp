@@ -151,6 +151,7 @@ TEST(ServiceTest, ReadsItsCommandLine) {
     EXPECT_EQ(WEXITSTATUS(service.wait()), code) << arguments.back();
     EXPECT_THAT(service.output(), HasSubstr(output));
   }
+  EXPECT_FALSE(std::filesystem::exists(service.folder / "tracker_log.txt")) << "nothing ran";
 }
 
 }  // namespace

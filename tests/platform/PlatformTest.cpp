@@ -54,6 +54,10 @@ TEST(Platform, KnowsTheProgramAndItsMode) {
   EXPECT_TRUE(IsService());
   setenv("OSTREL_IS_SERVICE", "true", 1);
   EXPECT_FALSE(IsService());
+  BecomeService();
+  EXPECT_TRUE(IsService());
+  setenv("OSTREL_IS_SERVICE", "0", 1);
+  EXPECT_FALSE(IsService());
 }
 
 TEST(Platform, ReplacesFilesAndKeepsTheirMode) {
@@ -119,10 +123,6 @@ TEST(Platform, KnowsWhetherAServerListens) {
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(IsListening(folder / "socket")) << "also when it is busy";
 }
 
-int Overflow(volatile int depth) { return depth < 0 ? depth : Overflow(depth + 1) + depth; }
-
-TEST(Platform, RunsSignalHandlersOfThreadsWithFullStacks) {
-  const auto overflow = [] {
 TEST(Platform, SurvivesTheLimitOnFileSizes) {
   const auto write = [] {
     SurviveFailedWrites();
@@ -134,6 +134,10 @@ TEST(Platform, SurvivesTheLimitOnFileSizes) {
   EXPECT_EXIT(write(), testing::ExitedWithCode(0), "");
 }
 
+int Overflow(volatile int depth) { return depth < 0 ? depth : Overflow(depth + 1) + depth; }
+
+TEST(Platform, RunsSignalHandlersOfThreadsWithFullStacks) {
+  const auto overflow = [] {
     struct sigaction action {};
     action.sa_handler = [](int) {
       char name[16] = "";
