@@ -47,9 +47,10 @@ TEST_F(LogTest, TellsWhereALineComesFrom) {
   VESK_LOG_INFO(console, "Opened {}", text);
   setenv("OSTREL_VERBOSE", "", 1);
   VESK_LOG(stats, error, "void vesk::Report::print(int)", "late");
-  stats_logger().warn("{} ms", 7);
-
   testing::internal::CaptureStdout();
+  stats_logger().warn("{} ms", 7);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "") << "counters would fill the system's log";
+
   const std::string function = "zorvalith::log::{anonymous}::LogTest_TellsWhereALineComesFrom_Test::TestBody";
   EXPECT_THAT(read("tracker_log.txt"),
               AllOf(HasSubstr(fmt::format(" [console] [info] {}()#{}:  Opened {}\n", function, line, text)),
@@ -90,8 +91,8 @@ TEST_F(LogTest, ReadsSettingsFromFileAndEnvironment) {
     std::vector<std::pair<const char*, const char*>> environment;
     Settings expected;
   } cases[] = {
-      {"[]", {}, {}},
       {R"({"log_level": "loud"})", {{"OSTREL_LOG_LEVEL", "debug"}}, {Level::debug}},
+      {"[]", {}, {}},
       {R"({"log_level": "debug", "max_log_size": "5", "max_log_files": 1, "rotate_on_open": true})",
        {},
        {Level::debug, 0, 2, 5, 1, true}},
@@ -152,10 +153,10 @@ TEST_F(LogTest, RemovesOldDaysOnly) {
   console_logger().info("today");
   for (const std::string& name : old) EXPECT_EQ(read(name), "");
   for (const std::string& name : others) EXPECT_EQ(read(name), name);
-}
-
   EXPECT_THAT(read(fmt::format("tracker_log_{:%Y-%m-%d}.txt", fmt::localtime(std::time(nullptr)))),
               HasSubstr("today"));
+}
+
 /// The disk is a pipe that stays full until the test reads it.
 TEST_F(LogTest, LetsNobodyWaitInTheBackground) {
   std::filesystem::create_directory(folder / "logs");
