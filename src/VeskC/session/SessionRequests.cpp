@@ -112,7 +112,8 @@ void SessionRequests::SetPolicyFlags(const Serial& device, uint32_t set, uint32_
 }
 
 void SessionRequests::SetPause(bool pause) {
-  if (!(policy_flags_ & eVeskPolicyFlag_AllowPauseResume)) throw api_exception(eVeskRS_InvalidArgument);
+  if (!(policy_flags_ & granted_ & eVeskPolicyFlag_AllowPauseResume))
+    throw api_exception(eVeskRS_InvalidArgument);
   Message::Message message;
   message.set_kind(Message::Message::Request);
   message.mutable_request()->set_type(Message::Request::Pipeline);

@@ -44,7 +44,8 @@ class SessionRequests {
   uint32_t SaveConfigValue(const char* key, const VESK_VARIANT& value);
   /// What is set wins over what is cleared. With neither, it only asks what holds.
   void SetPolicyFlags(const Serial& device, uint32_t set, uint32_t clear);
-  /// Throws `eVeskRS_InvalidArgument` unless the policy allows it.
+  /// Throws `eVeskRS_InvalidArgument` unless the application has asked for it and the service, if it has told
+  /// its policy, allows it.
   void SetPause(bool pause);
   void SetClassifierThresholds(const Serial& device, float init, float kill);
   void SetDeviceHints(const Serial& device, const char* const* hints);
@@ -56,7 +57,8 @@ class SessionRequests {
 
   /// As the service last told them, or the application after that.
   uint32_t policy_flags() const { return policy_flags_; }
-  void StorePolicyFlags(uint32_t flags) { policy_flags_ = flags; }
+  /// What the service grants.
+  void StorePolicyFlags(uint32_t flags) { granted_ = policy_flags_ = flags; }
 
   /// Ends the connection to the service; later requests fail.
   void Close();
@@ -72,6 +74,7 @@ class SessionRequests {
   std::atomic<uint32_t> next_request_id_ = 1;
   std::atomic<uint32_t> client_id_ = 0;  // 0 before the login is answered
   std::atomic<uint32_t> policy_flags_ = 0;
+  std::atomic<uint32_t> granted_ = ~0u;  // everything, until the service tells
   std::atomic<bool> open_ = true;
 };
 

@@ -336,6 +336,18 @@ TEST(VeskSession, BeginsWithWhatIsWantedByThen) {
   }
 }
 
+TEST_F(LoggedIn, PausesOnlyWhereTheServiceLetsIt) {
+  VeskConnection& connection = *client.connection;
+  connection.SetPolicyFlags(nullptr, 8, 0, true);
+  EXPECT_EQ(FailureOf([&] { connection.SetPause(true); }), "") << "the service hasn't told yet";
+  for (const auto& [policy, failure] : {std::pair("0", "InvalidArgument"), {"8", ""}}) {
+    service.Say(fmt::format("kind: Response response {{ type: Policy result: 0 policy: {} }}", policy));
+    while (client.Poll() != fmt::format("policy {}", policy)) continue;
+    connection.SetPolicyFlags(nullptr, 8, 0, true);
+    EXPECT_EQ(FailureOf([&] { connection.SetPause(true); }), failure);
+  }
+}
+
 /// An application that tells devices apart keeps them open while the service restarts.
 TEST(VeskSession, TellsWishesWhenTheirDeviceIsThere) {
   Service service;
