@@ -111,6 +111,7 @@ class CoreLayer final : public ICoreLayer,
   /// everything here takes their ids for that of the camera. Ends when the device leaves. Loads the models,
   /// which takes a while.
   void EnableMultiModel(uint32_t device_id, const std::vector<ModelCandidate>& models);
+  /// The device runs one model again when this returns. After both, the client layer knows the new devices.
   void DisableMultiModel();
 
  private:
@@ -153,8 +154,11 @@ class CoreLayer final : public ICoreLayer,
   std::shared_ptr<CaptureDevice> findDevice(uint32_t device_id) const;
   /// Sends the runner a message, in its turn. False for an unknown device.
   bool forward(uint32_t device_id, std::shared_ptr<const tracking_runner::Message> message);
-  /// Waits until the device has been changed as was asked before, but not for long.
+  // These wait, but not for long:
+  /// Until the device has been changed as was asked before.
   void finishChanges(uint32_t device_id);
+  /// Until the client layer has taken in what was reported before.
+  void finishReports();
 
   // Reports, on the runners' threads.
   void onStatusChanged(uint32_t device_id, TrackingRunner::StatusReason reason,
@@ -206,8 +210,8 @@ class CoreLayer final : public ICoreLayer,
   // Guarded by mutex_:
   Runners runners_;
   std::vector<MultiModelEntry> multi_model_entries_;  // all of one device, and gone with its runner
-  /// The cameras of models by which somebody has started a recording, who may stop it after the mode.
-  std::map<uint32_t, uint32_t> recorded_models_;
+  /// The cameras behind all models that ever ran side by side. Clients may still ask for one after the mode.
+  std::map<uint32_t, uint32_t> model_cameras_;
   MountCorrection mount_correction_;
   /// What clients have set for finding and for keeping hands, by camera. A camera that comes back gets it
   /// again.

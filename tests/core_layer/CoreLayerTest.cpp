@@ -159,8 +159,7 @@ TEST_F(CoreLayerTest, ShowsEachModelOfADeviceAsADevice) {
   EXPECT_NE(errorOf([&] { core->EnableMultiModel(1, {plain, {"missing", {}}}); }), "");
   EXPECT_EQ(errorOf([&] { core->DisableMultiModel(); }), "Multi-model model is not active");
 
-  core->EnableMultiModel(1, {plain, corrected});
-  EXPECT_EQ(errorOf([&] { core->EnableMultiModel(1, {plain, plain}); }), "Multi-model mode already active");
+  auto change = std::async([&] { core->EnableMultiModel(1, {plain, corrected}); });  // waits for who reads
   const auto list = next<CoreDeviceList>([](const auto& list) { return list.devices.size() == 2; });
   ASSERT_TRUE(list);
   EXPECT_EQ(list->devices[1].serial_number, "own|bone_length_correction");
@@ -186,7 +185,8 @@ TEST_F(CoreLayerTest, ShowsEachModelOfADeviceAsADevice) {
   RecordingSettings settings;
   settings.format = "bin";
   core->StartRecording(id, settings, false);
-  core->DisableMultiModel();
+  change = std::async([&] { core->DisableMultiModel(); });
+  EXPECT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.front().device_id == 1; }));
   EXPECT_TRUE(sendsHands(1));
   EXPECT_FALSE(core->StopRecording(id, {}).files.empty());
 }
@@ -197,7 +197,9 @@ TEST_F(CoreLayerTest, EndsMultiModelModeWithTheCamera) {
   start({{1, failing}});
   push<StartTracking>(1);
   ASSERT_TRUE(sendsHands(1));
-  core->EnableMultiModel(1, {{"own", {}}, {"own", true}});
+  const auto change = std::async([&] { core->EnableMultiModel(1, {{"own", {}}, {"own", true}}); });
+  change.get();
+  EXPECT_EQ(errorOf([&] { core->EnableMultiModel(1, {plain, plain}); }), "Multi-model mode already active");
   ASSERT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.size() == 2; }));
 
   failing->silent = true;
@@ -218,7 +220,15 @@ TEST_F(CoreLayerTest, KeepsTheMountCorrection) {
   EXPECT_EQ(stored().getOr("tilt", 0), 15);
   EXPECT_FALSE(core->GetMountCorrection().IsEnabled());
   EXPECT_THAT(nextDevices(), IsEmpty());
+  change.get();
+  EXPECT_TRUE(core->SetModel(1, "own"));
 
+
+  // Who hasn't heard yet that the mode has ended means the camera.
+  wish = std::make_shared<ConfigureTracking>(id);
+  wish->isp_enabled = true;
+  core->PushInputEvent(wish);
+  EXPECT_TRUE(diary.has("isp true"));
   core->SetMountCorrection(MountCorrection(true, 20, {}));
   EXPECT_EQ(stored().getOr("tilt", 0), 20);
   EXPECT_THAT(nextDevices(), IsEmpty());  // they are told with the correction
