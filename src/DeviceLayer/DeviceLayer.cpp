@@ -78,7 +78,8 @@ DeviceLayer::DeviceLayer(std::vector<std::shared_ptr<CaptureDeviceManager>> mana
   });
 }
 
-DeviceLayer::~DeviceLayer() {
+void DeviceLayer::Stop() {
+  if (!worker_.joinable()) return;
   for (const auto& manager : managers_) manager->shutdown();
   asio::post(*queue_, [this] { queue_->stop(); });  // after what is queued already
   worker_.join();
