@@ -167,6 +167,8 @@ TEST_F(CoreLayerTest, ShowsEachModelOfADeviceAsADevice) {
   EXPECT_TRUE(list->devices[1].running);
   const uint32_t id = list->devices[1].device_id;
   EXPECT_TRUE(sendsHands(id));
+  change.get();
+  EXPECT_EQ(errorOf([&] { core->EnableMultiModel(1, {plain, plain}); }), "Multi-model mode already active");
 
   // All that isn't about one model reaches the camera, by every id.
   auto wish = std::make_shared<ConfigureTracking>(id);
@@ -188,7 +190,15 @@ TEST_F(CoreLayerTest, ShowsEachModelOfADeviceAsADevice) {
   change = std::async([&] { core->DisableMultiModel(); });
   EXPECT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.front().device_id == 1; }));
   EXPECT_TRUE(sendsHands(1));
+  change.get();
+  EXPECT_TRUE(core->SetModel(1, "own"));
   EXPECT_FALSE(core->StopRecording(id, {}).files.empty());
+
+  // Who hasn't heard yet that the mode has ended means the camera.
+  wish = std::make_shared<ConfigureTracking>(id);
+  wish->isp_enabled = true;
+  core->PushInputEvent(wish);
+  EXPECT_TRUE(diary.has("isp true"));
 }
 
 TEST_F(CoreLayerTest, EndsMultiModelModeWithTheCamera) {
@@ -198,8 +208,6 @@ TEST_F(CoreLayerTest, EndsMultiModelModeWithTheCamera) {
   push<StartTracking>(1);
   ASSERT_TRUE(sendsHands(1));
   const auto change = std::async([&] { core->EnableMultiModel(1, {{"own", {}}, {"own", true}}); });
-  change.get();
-  EXPECT_EQ(errorOf([&] { core->EnableMultiModel(1, {plain, plain}); }), "Multi-model mode already active");
   ASSERT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.size() == 2; }));
 
   failing->silent = true;
@@ -220,15 +228,7 @@ TEST_F(CoreLayerTest, KeepsTheMountCorrection) {
   EXPECT_EQ(stored().getOr("tilt", 0), 15);
   EXPECT_FALSE(core->GetMountCorrection().IsEnabled());
   EXPECT_THAT(nextDevices(), IsEmpty());
-  change.get();
-  EXPECT_TRUE(core->SetModel(1, "own"));
 
-
-  // Who hasn't heard yet that the mode has ended means the camera.
-  wish = std::make_shared<ConfigureTracking>(id);
-  wish->isp_enabled = true;
-  core->PushInputEvent(wish);
-  EXPECT_TRUE(diary.has("isp true"));
   core->SetMountCorrection(MountCorrection(true, 20, {}));
   EXPECT_EQ(stored().getOr("tilt", 0), 20);
   EXPECT_THAT(nextDevices(), IsEmpty());  // they are told with the correction
