@@ -36,6 +36,8 @@ class TrackingLoop {
   // What ends tracking, if anything
   std::optional<End> turn();
   std::optional<End> endIfClosed() const;
+  /// Begins to track with a model that has been installed since somebody asked for that.
+  void lookForModel();
   /// Tells, once, that a recording has been played to its end.
   void noteEndOfFrames();
   std::optional<End> recover(const std::exception& error);
@@ -48,6 +50,7 @@ class TrackingLoop {
   AuxiliaryLoop auxiliary_;
   Retries retries_;
   bool frames_ended_ = false;
+  std::optional<TrackingRunner::BundleTimes> seen_bundles_;  ///< when there was no model
   platform::Thread thread_;
 };
 
