@@ -14,8 +14,12 @@ TrackingLoop::TrackingLoop(RunnerState& state, const Config& config)
       messages_(state, models_, frames_, markers_),
       auxiliary_(state, config) {}
 
-void TrackingLoop::run() {
+void TrackingLoop::start() {
   auxiliary_.start();
+  thread_ = platform::Thread("tracking", [this] { run(); });
+}
+
+void TrackingLoop::run() {
   const End end = turnUntilEnd();
   VESK_LOG_INFO(console, "tracking loop end");
   if (end == End::Failed) VESK_LOG_WARN(console, "tracking loop ended without request");

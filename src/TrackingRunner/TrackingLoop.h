@@ -22,9 +22,8 @@ class TrackingLoop {
   TrackingLoop(RunnerState& state, const Config& config);
   ~TrackingLoop() { join(); }
 
-  void start() {
-    thread_ = platform::Thread("tracking", [this] { run(); });
-  }
+  /// Throws when a thread can't start; may then be called again.
+  void start();
   /// Waits until the thread has seen the stop signal.
   void join() { thread_.join(); }
 

@@ -94,10 +94,10 @@ TrackingRunner::~TrackingRunner() {
 }
 
 void TrackingRunner::start() {
-  if (std::exchange(started_, true))
-    throw std::runtime_error("Tried to start a runner that was already started");
+  if (started_) throw std::runtime_error("Tried to start a runner that was already started");
   state_->reportStatus(StatusReason::TrackingStopped);
   loop_->start();
+  started_ = true;
 }
 
 void TrackingRunner::leave() {

@@ -136,8 +136,10 @@ class TrackingRunner {
   TrackingRunner(const TrackingRunner&) = delete;
   TrackingRunner& operator=(const TrackingRunner&) = delete;
 
-  /// Begins idle: tracking starts with a message. Throws when called again.
+  /// Begins idle: tracking starts with a message. Throws when a thread can't start, and when called again
+  /// after it has succeeded.
   void start();
+  bool isStarted() const { return started_; }
   /// Ends the runner without waiting: it reports nothing more once this has returned.
   void leave();
   /// Ends the runner and waits for its threads. Not for those threads.

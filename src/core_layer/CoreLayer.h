@@ -135,10 +135,9 @@ class CoreLayer final : public ICoreLayer,
   /// True when a device has come back as another object: clients must first see it leave.
   bool removeRunners(const Devices& devices);
   void letLeave(Runner runner);
-  /// Answers the new ones, not yet started.
-  Runners createRunners(const Devices& devices);
-  /// False when one can't run and was removed again.
-  bool startRunners(const Runners& runners);
+  void createRunners(const Devices& devices);
+  /// Those that haven't started yet. False when one can't run and was removed again.
+  bool startRunners();
   /// Any thread may; the latest list tells the latest state.
   void publishDevices();
   DeviceInfo describe(uint32_t device_id, const TrackingRunner& runner) const;
@@ -234,6 +233,8 @@ class CoreLayer final : public ICoreLayer,
   std::list<Leaving> leaving_;  // the input thread's, and then `Stop`'s
 
   std::atomic<bool> devices_changed_ = false;  // since the input thread has looked
+  /// When the input thread tries again to start what no thread could be had for.
+  std::optional<std::chrono::steady_clock::time_point> next_start_;
   std::atomic<bool> stopping_ = false;
   std::atomic<bool> failed_ = false;
   platform::Thread input_thread_;

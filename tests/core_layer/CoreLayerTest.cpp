@@ -1,3 +1,7 @@
+#include <dlfcn.h>
+#include <pthread.h>
+
+#include <cerrno>
 #include <cmath>
 #include <fstream>
 
@@ -5,6 +9,15 @@
 #include "core_layer/CoreLayer.h"
 #include "support/ErrorOf.h"
 #include "support/WaitUntil.h"
+
+/// Whether the system is out of threads.
+static std::atomic<bool> no_threads = false;
+
+extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*run)(void*),
+                              void* argument) noexcept {
+  static const auto real = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+  return no_threads ? EAGAIN : real(thread, attributes, run, argument);
+}
 
 namespace vesk::test {
 namespace {
@@ -66,6 +79,23 @@ TEST_F(CoreLayerTest, WaitsForNoRunnerThatLeaves) {
     const auto status = std::dynamic_pointer_cast<const TrackingStatus>(report);
     EXPECT_TRUE(!status || status->device_id != 1) << "it has left";
   }
+}
+
+TEST_F(CoreLayerTest, TracksOnceThereAreThreads) {
+  start({});
+  EXPECT_THAT(nextDevices(), IsEmpty());
+  no_threads = true;
+  devices.set({{1, camera()}});
+  EXPECT_THAT(nextDevices(), ElementsAre(1));
+  push<StartTracking>(1);
+  std::this_thread::sleep_for(100ms);
+  no_threads = false;
+  EXPECT_TRUE(sendsHands(1));
+
+  no_threads = true;
+  devices.set({});
+  EXPECT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.empty(); }));
+  no_threads = false;
 }
 
 TEST_F(CoreLayerTest, PassesOnWhatClientsWant) {
