@@ -21,7 +21,10 @@ constexpr std::chrono::seconds kPatience{5};
 JsonMessage Ask(ControlClient& client, const std::string& type, std::optional<Value> payload = {},
                 const char* silence = kNoResponse, std::chrono::seconds timeout = kPatience);
 
-/// The same for a request that has to succeed: an error is thrown as well.
+/// Throws the error, if the answer is one, with what the user can do about it.
+JsonMessage Successful(JsonMessage answer);
+
+/// Both together, for a request that has to succeed.
 JsonMessage Demand(ControlClient& client, const std::string& type, std::optional<Value> payload = {},
                    const char* silence = kNoResponse, std::chrono::seconds timeout = kPatience);
 

@@ -62,6 +62,11 @@ class CoreLayer final : public ICoreLayer,
   bool HasDevice(uint32_t device_id) const;
   /// The first one, if any.
   std::optional<uint32_t> GetDefaultDeviceId() const;
+  /// Of the camera. Throws for an unknown device.
+  std::string GetSerialNumber(uint32_t device_id) const;
+  std::optional<uint32_t> FindDevice(const std::string& serial_number) const;
+  /// What has last kept a device from being tracked or listed, if anything.
+  std::string GetProblem(uint32_t device_id) const;
   /// Takes a camera out of service and restarts it. False for any other device.
   bool RebootDevice(uint32_t device_id);
   /// Empty without a calibration, and for an unknown device.
@@ -141,6 +146,7 @@ class CoreLayer final : public ICoreLayer,
   /// Any thread may; the latest list tells the latest state.
   void publishDevices();
   DeviceInfo describe(uint32_t device_id, const TrackingRunner& runner) const;
+  void noteProblem(uint32_t device_id, const char* problem, const std::exception& error);
 
   /// Empty for an unknown device.
   Runner findRunner(uint32_t device_id) const;
@@ -216,6 +222,7 @@ class CoreLayer final : public ICoreLayer,
   /// again.
   std::map<uint32_t, std::pair<double, double>> thresholds_;
   std::optional<KnownDevices> known_devices_;  // empty until the device layer was asked
+  std::map<uint32_t, std::string> problems_;
 
   /// Held by those who change the multi-model mode or the mount correction, also while that takes long. Taken
   /// before mutex_.

@@ -85,6 +85,23 @@ std::optional<uint32_t> CoreLayer::GetDefaultDeviceId() const {
   return known_devices_->ids.front();
 }
 
+std::string CoreLayer::GetSerialNumber(uint32_t device_id) const {
+  return found(findRunner(device_id), device_id)->device().serial_number;
+}
+
+std::optional<uint32_t> CoreLayer::FindDevice(const std::string& serial_number) const {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [id, runner] : runners_)
+    if (runner->device().serial_number == serial_number) return id;
+  return std::nullopt;
+}
+
+std::string CoreLayer::GetProblem(uint32_t device_id) const {
+  const std::lock_guard lock(mutex_);
+  const auto problem = problems_.find(device_id);
+  return problem == problems_.end() ? "" : problem->second;
+}
+
 bool CoreLayer::RebootDevice(uint32_t device_id) {
   return device_layer_.RebootDevice(ResolveDeviceId(device_id));
 }

@@ -114,7 +114,7 @@ void CoreLayer::createRunners(const Devices& devices) {
         created[id]->setClassifierThresholds(set->second.first, set->second.second);
       if (observer_) observer_->onDeviceAdded();
     } catch (const std::exception& error) {
-      VESK_LOG_ERROR(console, "Device {} can't be tracked: {}", id, error.what());
+      noteProblem(id, "can't be tracked", error);
     }
   }
   const std::lock_guard lock(mutex_);
@@ -170,10 +170,16 @@ void CoreLayer::publishDevices() {
         for (const MultiModelEntry& entry : entries) list.push_back(modelDevice(info, entry));
       }
     } catch (const std::exception& error) {
-      VESK_LOG_ERROR(console, "Device {} doesn't answer: {}", id, error.what());
+      noteProblem(id, "doesn't answer", error);
     }
   }
   core_out_.push(std::make_shared<CoreDeviceList>(std::move(list)));
+}
+
+void CoreLayer::noteProblem(uint32_t device_id, const char* problem, const std::exception& error) {
+  VESK_LOG_ERROR(console, "Device {} {}: {}", device_id, problem, error.what());
+  const std::lock_guard lock(mutex_);
+  problems_[device_id] = error.what();
 }
 
 DeviceInfo CoreLayer::describe(uint32_t device_id, const TrackingRunner& runner) const {

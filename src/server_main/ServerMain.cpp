@@ -129,7 +129,8 @@ void ServerMain::addHandlers() {
   host.AddMessageHandler(std::make_shared<CaptureSettingsMessageHandler>(core));
   host.AddMessageHandler(std::make_shared<HandTrackerMessageHandler>(clients));
   host.AddMessageHandler(std::make_shared<TrackingRunnerMessageHandler>());
-  host.AddMessageHandler(std::make_shared<FakeDeviceMessageHandler>(device_layer_->getFakeDeviceManager()));
+  host.AddMessageHandler(
+      std::make_shared<FakeDeviceMessageHandler>(device_layer_->getFakeDeviceManager(), core, clients));
   host.AddMessageHandler(std::make_shared<ResourceMessageHandler>());
   host.AddMessageHandler(std::make_shared<InitKillThresholdMessageHandler>());
   host.AddMessageHandler(std::make_shared<qm::MultiModelMessageHandler>(core));

@@ -222,6 +222,17 @@ TEST_F(RecorderTest, LeavesOtherFilesAlone) {
   EXPECT_EQ(file_size(outside / "a.txt"), 2);
 }
 
+TEST_F(RecorderTest, TellsWhyNoFileCanBeWritten) {
+  const std::string missing = folder / "missing" / "a", reason = ": No such file or directory";
+  const std::pair<RecordingSettings, std::string> cases[] = {
+      {{"bin", missing + ".bin"}, "Cannot write frame to: " + missing + ".bin" + reason},
+      {{"bin2", missing + ".bin2"}, "Cannot open recording file: " + missing + ".bin2" + reason},
+      {{"bin", "a.bin", missing + ".json"},
+       "Cannot write calibration to: \"" + missing + ".json\"" + reason}};
+  for (const auto& [settings, error] : cases)
+    EXPECT_EQ(errorOf([&, &settings = settings] { Recorder recorder(camera, settings); }), error);
+}
+
 TEST_F(RecorderTest, WritesWhereItsNameLedAtTheStart) {
   const std::filesystem::path outside = folder / "outside", link = folder / "link";
   create_directory(outside);
