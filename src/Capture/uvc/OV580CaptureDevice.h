@@ -55,6 +55,8 @@ class OV580CaptureDevice : public CaptureDevice {
   std::shared_ptr<Calibration> get_calibration() const override { return device_calibration(); }
   void set_camera_orientation(CameraOrientation orientation) override;
 
+  /// Offers its present highest frame rate, the usual ones below it, and frame subtraction.
+  SelectionAttributes get_selection_attributes() override;
   /// Applies the frame rate and frame subtraction that were chosen.
   bool applySelectionAttributes(const SelectionAttributes& attributes) override;
 
@@ -103,7 +105,7 @@ class OV580CaptureDevice : public CaptureDevice {
   void query_led_pulse_range();
   /// What the camera offers at this USB speed; the fallback when it doesn't tell.
   StreamConfiguration query_stream_configuration(int usb_speed, const StreamConfiguration& fallback);
-  /// Streams both images side by side. The rate also becomes the highest one that `is_valid_fps` accepts.
+  /// Streams both images side by side. The rate that the camera takes on becomes its highest.
   void configure_stream(const StreamConfiguration& configuration);
   /// Reads frames until one has brought the image offsets, twice at most; false and zero offsets when none
   /// came.
