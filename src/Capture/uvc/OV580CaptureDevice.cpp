@@ -195,9 +195,10 @@ bool OV580CaptureDevice::set_exposure(uint64_t exposure, bool force) {
     nanoseconds = nanoseconds > longest ? longest : std::max(nanoseconds, kShortest);
     nanoseconds += exposure_offset_;
   }
-  if (nanoseconds == exposure_) return true;
+  // Frames that were on their way still report what was set before.
+  if (nanoseconds == written_exposure_ && nanoseconds == exposure_) return true;
   if (!camera_->set(camwright::CAP_PROP_EXPOSURE, static_cast<double>(nanoseconds / 1000))) return false;
-  exposure_ = nanoseconds;
+  exposure_ = written_exposure_ = nanoseconds;
   return true;
 }
 

@@ -162,7 +162,7 @@ class OV580CaptureDevice : public CaptureDevice {
   std::array<cv::Mat, 2> remap_tables_;  ///< per camera: x and y of each target pixel, in 16 bits each
 
   // In nanoseconds.
-  std::atomic<int64_t> exposure_ = 0;
+  std::atomic<int64_t> exposure_ = 0;              ///< as set, and then as frames report it
   std::atomic<int64_t> exposure_offset_ = 86'000;  ///< added to what `set_exposure` is asked for
   std::atomic<uint64_t> led_pulse_width_ = 0;
 
@@ -175,6 +175,7 @@ class OV580CaptureDevice : public CaptureDevice {
   void turn_calibration();
 
   std::atomic<double> device_pulse_width_ = 0;  ///< the last one written, in device units
+  std::atomic<int64_t> written_exposure_ = 0;   ///< the last one, in nanoseconds
 
   std::mutex orientation_mutex_;  // held while a calibration is turned; guards the two below
   bool inverted_ = false;         ///< the camera is mounted upside down
