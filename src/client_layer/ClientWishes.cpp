@@ -43,10 +43,8 @@ void ClientLayer::subscribe_to_device(ClientId client_id, uint32_t device_id) {
   devices.push_back(device_id);
   status.set_device(device_id, device.serial_number);
 
-  if (const auto mode = device.camera ? std::nullopt : status.take_pending_tracking_mode()) {
+  if (const auto mode = device.camera ? std::nullopt : status.take_pending_tracking_mode())
     set_tracking_mode(device_id, *mode);
-    configure(device_id, &ConfigureTracking::auto_exposure_enabled, config_.autoexposure_enabled(*mode));
-  }
   if (status.set_tracking_mode(device_id, device.tracking_mode))
     send_policy_flags(client_id, status, device_id);
 }
