@@ -199,15 +199,28 @@ void ModelSelector::install(std::unique_ptr<IEvaluator> evaluator, const Choice&
     // The attributes may have changed the calibration, which a new model learns with the orientation.
     hand_tracker.set_camera_orientation(status.camera_orientation, state_.device);
     hand_tracker.set_image_mask(status.image_mask, state_.currentCalibration());
+    useMode(mode);
   }
 
   const std::lock_guard lock(state_.mutex);
   state_.active_hints = choice.hints;
-  state_.status.tracking_mode = mode;
   state_.status.can_track = true;
   if (models.empty()) return;
   state_.active_models.swap(models);
   state_.has_thresholds = has_thresholds;
+}
+
+void ModelSelector::useMode(TrackingMode mode) {
+  TrackingRunner::Status before;
+  {
+    const std::lock_guard lock(state_.mutex);
+    before = state_.status;
+    state_.status.tracking_mode = mode;
+  }
+  state_.switchAutoExposure();
+  const bool is_off = before.auto_exposure_enabled && !state_.currentStatus().auto_exposure_enabled;
+  if (is_off && before.tracking_mode != mode)
+    state_.settings.push(std::make_shared<ControlMessage<Message::ExposureReset>>());
 }
 
 void ModelSelector::startSwitch(TrackingMode mode, bool renew) {

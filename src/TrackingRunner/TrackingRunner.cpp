@@ -71,8 +71,8 @@ TrackingRunner::TrackingRunner(const Config& config, Listener& listener, uint32_
     : device_(std::move(device)),
       description_(describe(*device_)),
       reports_(std::make_unique<tracking_runner::ReportGate>(listener)),
-      state_(std::make_unique<tracking_runner::RunnerState>(*this, *reports_, device_id, orientation, mask,
-                                                            std::move(resources))),
+      state_(std::make_unique<tracking_runner::RunnerState>(config, *this, *reports_, device_id, orientation,
+                                                            mask, std::move(resources))),
       loop_(std::make_unique<tracking_runner::TrackingLoop>(*state_, config)) {
   const TrackingMode mode = state_->status.tracking_mode;
   VESK_LOG_INFO(console, "Created TrackingRunner, default mode {}", TrackingModeToString(mode));

@@ -268,9 +268,8 @@ bool ClientLayer::autoexposure_enabled(TrackingMode mode) const { return config_
 void ClientLayer::set_autoexposure_enabled(TrackingMode mode, bool enabled) {
   change_settings([&] {
     config_.set_autoexposure_enabled(mode, enabled);
-    for (const auto& [id, device] : devices_)
-      if (device.info.tracking_mode == mode)
-        configure(id, &ConfigureTracking::auto_exposure_enabled, enabled);
+    // All of them: some may just be taking over that mode. They look up what holds for theirs.
+    configure_all(&ConfigureTracking::auto_exposure_enabled, enabled);
   });
 }
 

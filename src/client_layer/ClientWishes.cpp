@@ -49,10 +49,7 @@ void ClientLayer::subscribe_to_device(ClientId client_id, uint32_t device_id) {
 
 void ClientLayer::grant_waiting(ClientStatus& status, uint32_t device_id) {
   WaitingWishes wishes = status.take_waiting(devices_.at(device_id).info.serial_number);
-  if (const auto mode = wishes.tracking_mode()) {
-    set_tracking_mode(device_id, *mode);
-    configure(device_id, &ConfigureTracking::auto_exposure_enabled, config_.autoexposure_enabled(*mode));
-  }
+  if (const auto mode = wishes.tracking_mode()) set_tracking_mode(device_id, *mode);
   if (wishes.hints) status.set_hints(device_id, std::move(*wishes.hints));
   if (wishes.thresholds) set_thresholds(device_id, *wishes.thresholds);
 }

@@ -65,7 +65,7 @@ void CoreLayer::process(const ConfigureTracking& event) {
   pushIfSet<CameraOrientationMessage>(runner, event.camera_orientation);
   pushIfSet<ImagesOnMessage>(runner, event.images_on);
   pushIfSet<ImageMaskMessage>(runner, event.image_mask);
-  pushIfSet<AutoexposureEnabledMessage>(runner, event.auto_exposure_enabled);
+  if (event.auto_exposure_enabled) push<AutoexposureEnabledMessage>(runner);
   // The model selection reads the setting itself.
   if (event.frame_subtraction) push<ReloadMessage>(runner, true);
   pushIfSet<FramerateMessage>(runner, event.frame_rate);

@@ -188,6 +188,29 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   EXPECT_TRUE(diary.has("attributes 45"));
 }
 
+TEST_F(ModelSelectionTest, GivesEachTrackingModeItsAutoExposure) {
+  start({{"auto_exposure_screentop_enabled", true}});
+  track();
+  const auto isOnIn = [this](TrackingMode mode) {
+    diary.clear();
+    reload(mode, std::nullopt, std::nullopt);
+    EXPECT_TRUE(diary.has("7 model"));
+    return runner->status().auto_exposure_enabled;
+  };
+  EXPECT_TRUE(runner->status().auto_exposure_enabled) << "the desktop's";
+  EXPECT_FALSE(isOnIn(TrackingMode::Hmd));
+  EXPECT_TRUE(diary.has("exposure of mode 0"));
+  EXPECT_TRUE(isOnIn(TrackingMode::Screentop));
+
+  config.set("auto_exposure_screentop_enabled", false);
+  push<AutoexposureEnabledMessage>();
+  EXPECT_TRUE(diary.has("7 auto exposure"));
+  EXPECT_FALSE(runner->status().auto_exposure_enabled);
+  EXPECT_FALSE(isOnIn(TrackingMode::Hmd));
+  EXPECT_TRUE(isOnIn(TrackingMode::Desktop));
+  EXPECT_EQ(diary.countOf("exposure of mode 0"), 0);
+}
+
 TEST_F(ModelSelectionTest, RunsAtTheCamerasOwnRateAgainAfterAHint) {
   start();
   track();

@@ -156,7 +156,8 @@ TEST_F(ClientLayerTest, TracksForWhoeverSubscribes) {
   plug({1, 3});
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 12 -", "devices [1] S1 S3"));
   EXPECT_THAT(core.takeRequests(),
-              ElementsAre("configure 1: fixed-normal mask=0", "configure 3: fixed-normal mask=0",
+              ElementsAre("configure 1: fixed-normal mask=0 exposure=false isp=true",
+                          "configure 3: fixed-normal mask=0 exposure=false isp=true",
                           "configure 1: images=false markers=false", "only recorded 1",
                           "configure 3: images=false markers=false", "hints 3: ", "start 3"));
 
@@ -254,7 +255,7 @@ TEST_F(ClientLayerTest, TellsModelsFromTheirCamera) {
   report<FramerateUpdate>(1, 60.0);
   EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: mask=0.25"));
   plug({1});
-  EXPECT_THAT(core.takeRequests(), Contains("configure 1: fixed-normal mask=0.25 fps=60"));
+  EXPECT_THAT(core.takeRequests(), Contains(HasSubstr("mask=0.25 exposure=false fps=60")));
 }
 
 TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
@@ -625,7 +626,7 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
        },
        {}},
       {[](auto& layer) { layer.set_autoexposure_enabled(TrackingMode::Desktop, false); },
-       {"configure 1: exposure=false"}},
+       {"configure 1: exposure=false", "configure 2: exposure=false"}},
       {[](auto& layer) { layer.set_isp_enabled(true); }, {}},
       {[](auto& layer) { layer.set_isp_enabled(false); },
        {"configure 1: isp=false", "configure 2: isp=false"}},
@@ -703,8 +704,9 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
   connect(1, true);
   subscribe(1, {"S1", "S2", "S3"});
   EXPECT_THAT(core.takeRequests(),
-              IsSupersetOf({"configure 1: Hmd fixed-normal mask=1 fps=90",
-                            "configure 2: fixed-inverted mask=0", "configure 3: fixed-inverted mask=0.25"}));
+              IsSupersetOf({"configure 1: Hmd fixed-normal mask=1 exposure=false fps=90 isp=true",
+                            "configure 2: fixed-inverted mask=0 exposure=false isp=true",
+                            "configure 3: fixed-inverted mask=0.25 exposure=false isp=true"}));
 
   layer.reset();
   EXPECT_TRUE(readSettings()["cameras"]["S1"].contains("own"));

@@ -11,20 +11,6 @@
 namespace vesk {
 namespace {
 
-bool wantsAutoExposure(const CaptureDevice& device, TrackingMode mode, const Config& config) {
-  if (!device.supports_auto_exposure()) return false;
-  switch (mode) {
-    case TrackingMode::Hmd:
-      return config.get(settings::kAutoExposureHmdEnabled);
-    case TrackingMode::Desktop:
-      return config.get(settings::kAutoExposureDesktopEnabled);
-    case TrackingMode::Screentop:
-      return config.get(settings::kAutoExposureScreentopEnabled);
-    default:
-      return false;
-  }
-}
-
 std::unique_ptr<IPreProcessingOperation> makeOrientation(const CaptureDevice& device, const Config& config) {
   const bool inverted = config.get(settings::kCameraOrientation) == "inverted";
   const auto calibration = device.get_calibration();
@@ -45,13 +31,27 @@ std::shared_ptr<HandTracker> HandTracker::create(const std::shared_ptr<CaptureDe
   return std::make_shared<HandTrackerImpl>(device, mode, std::move(exposure_step), config);
 }
 
+bool HandTracker::wants_auto_exposure(const CaptureDevice& device, TrackingMode mode, const Config& config) {
+  if (!device.supports_auto_exposure()) return false;
+  switch (mode) {
+    case TrackingMode::Hmd:
+      return config.get(settings::kAutoExposureHmdEnabled);
+    case TrackingMode::Desktop:
+      return config.get(settings::kAutoExposureDesktopEnabled);
+    case TrackingMode::Screentop:
+      return config.get(settings::kAutoExposureScreentopEnabled);
+    default:
+      return false;
+  }
+}
+
 HandTrackerImpl::HandTrackerImpl(const std::shared_ptr<CaptureDevice>& device, TrackingMode mode,
                                  std::function<void(float)> exposure_step, const Config& config)
     : hand_context_{config.get(settings::kUseSquishyHands)},
       auto_exposure_(device, std::move(exposure_step),
                      config.get(settings::kAutoExposureConfig).value_or(Value::Hash()),
                      mode == TrackingMode::Hmd),
-      auto_exposure_enabled_(wantsAutoExposure(*device, mode, config)),
+      auto_exposure_enabled_(wants_auto_exposure(*device, mode, config)),
       orientation_(makeOrientation(*device, config)),
       mask_(imageSize(*device), device->get_camera_count()),
       noise_correction_(config.get(settings::kUseNoiseCorrection)) {
@@ -212,6 +212,11 @@ void HandTrackerImpl::set_classifier_thresholds(float init, float kill) {
     model->evaluator->setInitThreshold(init);
     model->evaluator->setKillThreshold(kill);
   }
+}
+
+void HandTrackerImpl::set_auto_exposure_enabled(bool enabled, TrackingMode mode) {
+  auto_exposure_enabled_ = enabled;
+  auto_exposure_.setHmd(mode == TrackingMode::Hmd);
 }
 
 FrameSubtractionState HandTrackerImpl::frame_subtraction_state() const {
