@@ -257,7 +257,8 @@ TEST_F(ControlTool, Records) {
   Check({
       {R"(RECORD --DEVICE 1 --NAME '/r/a "b\.bin')", recorded,
        R"(StartRecording {"calibration_filepath":"a \"b\\_calibration.json","device_id":1,"format":"bin",)"
-       R"("pause_tracking":false,"recording_filename":"/r/a \"b\\.bin","repeat_recording":false})"
+       R"("num_frames":4294967295,"pause_tracking":false,"recording_filename":"/r/a \"b\\.bin",)"
+       R"("repeat_recording":false})"
        "\nStopRecording "
        R"({"device_id":"1","recording_filename":"/r/a \"b\\.bin"})"
        "\n",
@@ -273,12 +274,14 @@ TEST_F(ControlTool, Records) {
        "\n",
        "Starting recording for device 1 with name: x.bin2\nRecord file name: x.bin2\n"},
       {"record --device 1 --name x.bin2",
-       {{"StartRecording", "no"}},
+       {{"StartRecording", "Could not find tracking runner with id: 1"}},
        R"(StartRecording {"calibration_filepath":"x_calibration.json","device_id":1,"format":"bin2",)"
-       R"("pause_tracking":false,"recording_filename":"x.bin2","repeat_recording":false})"
+       R"("num_frames":4294967295,"pause_tracking":false,"recording_filename":"x.bin2",)"
+       R"("repeat_recording":false})"
        "\n",
        "Starting recording for device 1 with name: x.bin2\nRecord file name: x.bin2\n"
-       "Error occurred: no\nExiting.\n",
+       "Error occurred: Could not find tracking runner with id: 1. 'veskctl devices' lists the ids.\n"
+       "Exiting.\n",
        1},
       {"record --device 1 --stop", recorded, "StopRecording {\"device_id\":\"1\"}\n", kStopped},
       {"record --device 1 --stop --save-settings --repeat --name x.bin2",
@@ -368,13 +371,13 @@ TEST_F(ControlTool, Plays) {
        "Calibration file path: /r/c.json\n"
        "Error: no\n",
        1},
-      {"play --name x.bin2 --filepath /",
+      {"play --name x.mp4 --filepath /",
        {},
        R"(AddFakeDevice {"fast_playback":false,"fps":"0.0","load_video":true,"location":"root",)"
-       R"("looping":true,"video":"/x.bin2"})"
+       R"("looping":true,"video":"/x.mp4"})"
        "\n",
-       "Starting playback of bin2 video with name: x.bin2\n"
-       "Playback file path: /x.bin2\n"
+       "Starting playback of mp4 video with name: x.mp4\n"
+       "Playback file path: /x.mp4\n"
        "Error occurred: The server did not say which device plays the recording.\nExiting.\n",
        1},
       {"play --name x.bin --camera_type KVN",
@@ -387,7 +390,7 @@ TEST_F(ControlTool, Plays) {
        "",
        "Error: --camera_type argument must be supplied for .bin format recordings",
        1},
-      {"play --name x.BIN2", {}, "", "Error: supported formats are: .bin | .bin.bz2 | .bin2", 1},
+      {"play --name x.BIN2", {}, "", "Error: supported formats are: .bin | .bin.bz2 | .bin2 | .mp4", 1},
   });
   // Without a folder, the recording lies where the tool is started.
   service_->Expect({});
@@ -408,6 +411,8 @@ TEST_F(ControlTool, ReadsItsCommandLine) {
       {"DEVICES", false, "DEVICES"},
       {"record --name x.bin", false, "--device is required"},
       {"threshold --set 0.5 1.5", false, "Value 1.5 not in range"},
+      {"record --device 1 --name x.bin --num_frames 0", false, "Value 0 not in range"},
+      {"play --name x.bin2 --fps fast", false, "--fps must be a number"},
       {"config image-masking 0 0 0 0 0 0", false, "At Most 5"},
       {"config tracking pause orientation normal", false, "not expected"},
   };
