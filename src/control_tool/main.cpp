@@ -6,6 +6,7 @@
 
 #include "ControlClient/ControlClient.h"
 #include "control_tool/Commands.h"
+#include "platform/Process.h"
 
 namespace vesk {
 namespace {
@@ -191,6 +192,7 @@ int Run(int argc, char** argv) {
 }  // namespace vesk
 
 int main(int argc, char** argv) {
+  vesk::platform::IgnoreBrokenPipes();  // what a command has started is ended also when nobody reads on
   vesk::WarnWithoutService();
   try {
     return vesk::Run(argc, argv);

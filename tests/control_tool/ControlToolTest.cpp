@@ -316,7 +316,7 @@ TEST_F(ControlTool, Records) {
   });
 }
 
-/// Without an end, they would go on until the disk is full.
+/// Without an end, they would go on until the disk is full. Nobody reads the output, as behind "| true".
 TEST_F(ControlTool, EndsWhatItHasStartedOnCtrlC) {
   const std::pair<const char*, const char*> cases[] = {
       {"record --device 1 --name x.bin2", "StopRecording"},
@@ -325,12 +325,14 @@ TEST_F(ControlTool, EndsWhatItHasStartedOnCtrlC) {
   for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
     for (const auto& [arguments, end] : cases) {
       service_->Expect({{"AddFakeDevice", R"({"device_id": 3})"}});
-      int input[2];
-      ASSERT_EQ(pipe2(input, O_CLOEXEC), 0);
+      int input[2], output[2];
+      ASSERT_EQ(pipe2(input, O_CLOEXEC) + pipe2(output, O_CLOEXEC), 0);
+      close(output[0]);
       const std::string command = std::string("exec " VESK_CONTROL_TOOL " ") + arguments;
       const pid_t tool = fork();
       if (tool == 0) {
         dup2(input[0], STDIN_FILENO);
+        dup2(output[1], STDOUT_FILENO);
         execl("/bin/sh", "sh", "-c", command.c_str(), nullptr);
         _exit(127);
       }
@@ -338,7 +340,7 @@ TEST_F(ControlTool, EndsWhatItHasStartedOnCtrlC) {
       kill(tool, signal);
       int status = 0;
       waitpid(tool, &status, 0);
-      for (const int end_of_pipe : input) close(end_of_pipe);
+      for (const int end_of_pipe : {input[0], input[1], output[1]}) close(end_of_pipe);
       EXPECT_THAT(service_->Requests(), testing::HasSubstr(end)) << signal;
       EXPECT_EQ(status, 0);
     }
