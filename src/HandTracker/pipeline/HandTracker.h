@@ -67,9 +67,10 @@ class HandTracker {
   virtual void set_auto_exposure_enabled(bool enabled) = 0;
   virtual FrameSubtractionState frame_subtraction_state() const = 0;
 
-  /// Runs several models side by side, each with hands of its own. None at all acts like the next operation.
+  /// Runs several models side by side, each with hands of its own. One that was about to take over rests
+  /// meanwhile in the present one's place. None at all acts like the next operation.
   virtual void set_multi_model_evaluators(std::vector<std::unique_ptr<IEvaluator>> evaluators) = 0;
-  /// Goes on with the model from before.
+  /// Goes on with the model that rests.
   virtual void clear_multi_model_evaluators() = 0;
   virtual bool is_multi_model() const = 0;
   /// Models can't be paused: logs a warning and goes on.

@@ -223,7 +223,7 @@ FrameSubtractionState HandTrackerImpl::frame_subtraction_state() const {
 }
 
 void HandTrackerImpl::set_multi_model_evaluators(std::vector<std::unique_ptr<IEvaluator>> evaluators) {
-  secondary_ = {};
+  if (secondary_.evaluator) primary_ = std::exchange(secondary_, {});  // the camera is set up for it
   side_by_side_.clear();
   for (auto& evaluator : evaluators) side_by_side_.push_back({std::move(evaluator)});
   if (is_multi_model()) hands_.resize(side_by_side_.size());
