@@ -1,6 +1,5 @@
 #include "TrackingRunner/AuxiliaryLoop.h"
 
-#include <system_error>
 #include <utility>
 
 #include "Metrics/StatsCounterSet.h"
@@ -53,12 +52,7 @@ AuxiliaryLoop::AuxiliaryLoop(RunnerState& state, const Config& config)
 }
 
 void AuxiliaryLoop::start() {
-  try {
-    thread_ = platform::Thread("auxiliary", [this] { run(); });
-  } catch (const std::system_error& error) {
-    VESK_LOG_ERROR(console, "The auxiliary thread can't start: {}", error.what());
-    failed_ = true;
-  }
+  if (!thread_.joinable()) thread_ = platform::Thread("auxiliary", [this] { run(); });
 }
 
 void AuxiliaryLoop::run() {

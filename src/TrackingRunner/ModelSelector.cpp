@@ -49,7 +49,7 @@ void logMissingModel(const std::vector<ModelInfo>& candidates) {
 
 }  // namespace
 
-bool ModelSelector::select(TrackingMode mode, bool renew) {
+bool ModelSelector::select(TrackingMode mode, bool renew) try {
   const std::string unfit_archive = findUnfitArchive(mode);
   std::vector<ModelInfo> candidates = findCandidates(mode, unfit_archive);
   while (!state_.stop.given()) {
@@ -66,6 +66,9 @@ bool ModelSelector::select(TrackingMode mode, bool renew) {
       return isSameModel(candidate, choice->model);
     }));
   }
+  return false;
+} catch (const std::exception& error) {
+  VESK_LOG_ERROR(console, "Exception updating evaluator: {}", error.what());
   return false;
 }
 
@@ -227,11 +230,7 @@ void ModelSelector::startSwitch(TrackingMode mode, bool renew) {
 }
 
 void ModelSelector::switchModel(TrackingMode mode, bool renew) {
-  try {
-    select(mode, renew);
-  } catch (const std::exception& error) {
-    VESK_LOG_ERROR(console, "Exception updating evaluator: {}", error.what());
-  }
+  select(mode, renew);
   // Also when the old model stays: whoever asked for another tracking mode hears which one holds.
   state_.reportStatus(TrackingRunner::StatusReason::ModelSelected);
 }

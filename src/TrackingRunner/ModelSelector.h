@@ -24,7 +24,7 @@ class ModelSelector {
   ~ModelSelector() { finishSwitch(); }
 
   /// Whether a model is in place for the mode and the requested hints. If not, the one before stays. One that
-  /// runs already is loaded again only to `renew` it. Throws what the catalogue and the device throw.
+  /// runs already is loaded again only to `renew` it.
   bool select(TrackingMode mode, bool renew = false);
 
   /// Whether there is a model that fits the device in the present mode. Not during a switch,

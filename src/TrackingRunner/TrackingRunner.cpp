@@ -14,6 +14,7 @@
 #include "TrackingRunner/RunnerState.h"
 #include "TrackingRunner/TrackingLoop.h"
 #include "log/Log.h"
+#include "platform/RegularFile.h"
 #include "resource_manager/ResourceManager.h"
 
 namespace vesk {
@@ -46,6 +47,17 @@ std::unique_ptr<IEvaluator> TrackingRunner::ResourceCreator::createEvaluator(
 
 std::unique_ptr<IModelManager> TrackingRunner::ResourceCreator::createModelManager() {
   return std::make_unique<ModelManager>(ResourceManager::Get());
+}
+
+TrackingRunner::BundleTimes TrackingRunner::ResourceCreator::listBundles() {
+  const IResourceManager& resources = ResourceManager::Get();
+  BundleTimes bundles;
+  for (const std::string& name : resources.ListFiles("", "qdat", ResourceLocation::DataBundle)) {
+    std::error_code error;
+    const std::filesystem::path path = resources.ResolvePath(name, ResourceLocation::DataBundle);
+    if (platform::OpenRegularFile(path)) bundles[name] = std::filesystem::last_write_time(path, error);
+  }
+  return bundles;
 }
 
 std::unique_ptr<IModelManager> TrackingRunner::ResourceCreator::createSpecificModelManager(
@@ -82,10 +94,10 @@ TrackingRunner::~TrackingRunner() {
 }
 
 void TrackingRunner::start() {
-  if (std::exchange(started_, true))
-    throw std::runtime_error("Tried to start a runner that was already started");
+  if (started_) throw std::runtime_error("Tried to start a runner that was already started");
   state_->reportStatus(StatusReason::TrackingStopped);
   loop_->start();
+  started_ = true;
 }
 
 void TrackingRunner::leave() {

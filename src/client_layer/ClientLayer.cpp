@@ -68,6 +68,13 @@ void ClientLayer::worker() {
       ++attempt;
     }
   }
+
+  // What clients asked for before the end still counts: the settings keep the tracking modes.
+  try {
+    while (const auto request = input_queue_.pop(std::chrono::milliseconds(0))) dispatch(*request);
+  } catch (const std::exception& error) {
+    VESK_LOG_ERROR(console, "Client Layer ended by exception: {}", error.what());
+  }
 }
 
 /// Many requests for each report, so that none waits for long; but no more than take a moment, whatever they

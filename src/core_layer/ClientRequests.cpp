@@ -23,9 +23,8 @@ void pushIfSet(TrackingRunner& runner, const std::optional<Value>& value) {
 
 uint32_t CoreLayer::ResolveDeviceId(uint32_t device_id) const {
   const std::lock_guard lock(mutex_);
-  for (const MultiModelEntry& entry : multi_model_entries_)
-    if (entry.virtual_device_id == device_id) return entry.device_id;
-  return device_id;
+  const auto model = model_cameras_.find(device_id);
+  return model == model_cameras_.end() ? device_id : model->second;
 }
 
 void CoreLayer::process(const StartTracking& event) {

@@ -262,6 +262,9 @@ class DiaryResources : public TrackingRunner::ResourceCreator {
     if (on_search) on_search();
     return std::make_unique<ModelList>(models);
   }
+  TrackingRunner::BundleTimes listBundles() override {
+    return {{"models", std::filesystem::file_time_type(std::chrono::seconds(installations))}};
+  }
   std::unique_ptr<IModelManager> createSpecificModelManager(const std::string& path) override {
     if (path != "own") throw std::runtime_error("Could not find model at: " + path);
     return std::make_unique<ModelList>(own_models, own_mode);
@@ -270,6 +273,7 @@ class DiaryResources : public TrackingRunner::ResourceCreator {
   const std::shared_ptr<DiaryHandTracker> hand_tracker;
   std::function<void(float)> exposure_step;
   std::function<void()> on_search;  ///< for a model; set before it begins
+  std::atomic<int> installations = 0;  ///< of models
   std::vector<ModelInfo> models{modelNamed("first")};
   std::vector<ModelInfo> own_models{modelNamed("own")};
   std::optional<TrackingMode> own_mode;

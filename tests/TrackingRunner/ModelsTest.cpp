@@ -41,6 +41,19 @@ TEST_F(ModelSelectionTest, StaysIdleWithoutAModelAndTracksOnceThereIsOne) {
   EXPECT_EQ(activeModel(), "own");
 }
 
+TEST_F(ModelSelectionTest, TracksOnceAModelIsInstalled) {
+  resources->models = {modelNamed("broken")};
+  resources->on_search = [&] {
+    if (resources->installations > 0) resources->models = {modelNamed("broken"), modelNamed("new")};
+  };
+  start();
+  push<ControlMessage<Message::StartTracking>>();
+  EXPECT_TRUE(waitUntil([this] { return runner->status().can_track == false; }));
+  ++resources->installations;
+  EXPECT_TRUE(diary.has("7 hands"));
+  EXPECT_EQ(activeModel(), "new");
+}
+
 TEST_F(ModelSelectionTest, SwitchesWhileFramesGoOn) {
   resources->models = {modelNamed("first", 9), modelNamed("second", 8)};
   start();

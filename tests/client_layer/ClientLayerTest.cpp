@@ -309,6 +309,42 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -", "policy [1] 8 -"));
 }
 
+/// What a client asks of a device that it doesn't get yet comes into force when it does.
+TEST_F(ClientLayerTest, KeepsWishesForTheirDevice) {
+  constexpr uint32_t kImages = 2, kHmd = 4, kScreentop = 256;
+  const auto wish = [&](ClientId client, const std::optional<std::string>& serial) {
+    core.takeRequests();
+    ask<PolicyFlagUpdate>(client, kImages | kScreentop, kHmd, serial);
+    ask<PolicyFlagUpdate>(client, 0, kHmd, serial);
+    ask<DeviceHintsUpdate>(client, serial, std::vector<std::string>{"a"});
+    ask<ClassifierThresholdsUpdate>(client, serial, 0.5F, 0.25F);
+    EXPECT_THAT(core.takeRequests(), IsEmpty());
+  };
+  const auto expectGranted = [&](uint32_t id) {
+    const std::string requests = fmt::format("{}", fmt::join(core.takeRequests(), "\n"));
+    for (const char* const request : {"configure {}: Screentop", "thresholds {}: 0.5 0.25", "hints {}: a",
+                                      "configure {}: images=true", "start {}"})
+      EXPECT_THAT(requests, HasSubstr(fmt::format(fmt::runtime(request), id)));
+  };
+
+  connect(1, false);
+  wish(1, kNone);
+  plug({1});
+  expectGranted(1);
+  ask<ClientDisconnected>(1);
+
+  plug({1, 2, 3});
+  connect(2, true);
+  wish(2, kNone);
+  subscribe(2, {"S2"});
+  expectGranted(2);
+  wish(2, "S3");
+  subscribe(2, {"S1", "S2"});
+  EXPECT_THAT(core.takeRequests(), Not(Contains(HasSubstr("Screentop"))));
+  subscribe(2, {"S3"});
+  expectGranted(3);
+}
+
 TEST_F(ClientLayerTest, AnswersManyRequestsWhileNoCameraReports) {
   connect(1, true);
   const auto start = std::chrono::steady_clock::now();

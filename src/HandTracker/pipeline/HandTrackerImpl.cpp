@@ -133,10 +133,10 @@ std::optional<TrackingResult> HandTrackerImpl::trySecondary(const Shot& shot) {
 
 std::vector<TrackingResult> HandTrackerImpl::trackSideBySide(const Shot& shot) {
   std::vector<TrackingResult> results(side_by_side_.size());
-  // A future waits for its thread before it goes, also when the next thread can't be started.
+  // A future waits for its thread before it goes. Without a thread to be had, it does its work in `get`.
   std::vector<std::future<void>> threads;
   for (size_t i = 0; i < results.size(); ++i)
-    threads.push_back(std::async(std::launch::async,
+    threads.push_back(std::async(std::launch::async | std::launch::deferred,
                                  [&, i] { results[i] = trackOrReport(side_by_side_[i], hands_[i], shot); }));
   for (std::future<void>& thread : threads) thread.get();
   return results;
