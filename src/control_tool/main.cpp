@@ -192,7 +192,7 @@ int Run(int argc, char** argv) {
 }  // namespace vesk
 
 int main(int argc, char** argv) {
-  vesk::platform::IgnoreBrokenPipes();  // what a command has started is ended also when nobody reads on
+  vesk::platform::SurviveFailedWrites();  // what a command has started is ended also when nobody reads on
   vesk::WarnWithoutService();
   try {
     return vesk::Run(argc, argv);
