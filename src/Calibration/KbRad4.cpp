@@ -339,12 +339,19 @@ std::int64_t KbRad4::get_baseline() const {
   return vesk::ToInteger<std::int64_t>(double{(first - second).norm()} * 1e6);
 }
 
-void KbRad4::Rotate180(const std::optional<vesk::ImageOffsets>&) {
+void KbRad4::Rotate180() {
   if (camera_records_.size() == 2) {
     KbRad4Camera& first = camera_records_[0];
     KbRad4Camera& second = camera_records_[1];
     second.set_transform(second.transform().inverse());
     std::swap(first.intrinsics, second.intrinsics);
+  }
+  if (reorient_when_inverted()) {
+    for (KbRad4Camera& camera : camera_records_) {
+      camera.intrinsics.cx = camera.width - 1 - camera.intrinsics.cx;
+      camera.intrinsics.cy = camera.height - 1 - camera.intrinsics.cy;
+      camera.set_transform(vesk::TurnImages(camera.transform()));
+    }
   }
   update_extrinsic_matrices();
   update_stereographic_maps();

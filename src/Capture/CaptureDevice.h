@@ -30,6 +30,13 @@ struct ImageResolution {
   friend bool operator!=(const ImageResolution& a, const ImageResolution& b) { return !(a == b); }
 };
 
+/// What puts the images of a camera upright.
+enum class ImageTurn {
+  None,
+  Half,      ///< turning all of them together by 180 degrees, so that they also change places
+  Exchange,  ///< exchanging the two
+};
+
 /// One reading of a camera's motion sensors.
 struct ImuSample {
   /// `GetNowMicroseconds` when the reading was fetched.
@@ -134,6 +141,8 @@ class CaptureDevice {
   virtual bool set_immersed(bool /*immersed*/) { return false; }
   /// The camera is mounted normally or upside down; its calibration follows.
   virtual void set_camera_orientation(CameraOrientation orientation) = 0;
+  /// What the images of `read` need before they fit the calibration.
+  virtual ImageTurn image_turn() const { return ImageTurn::None; }
 
   virtual std::string get_serial_number() { return "UNKNOWN"; }
   virtual std::string get_firmware_version() { return "UNKNOWN"; }

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cctype>
 #include <chrono>
-#include <filesystem>
 #include <stdexcept>
 #include <thread>
 #include <utility>
@@ -95,7 +94,7 @@ FakeDeviceSettings readSettings(const Value& request) {
   request.get("serial_override", settings.serial_override);
   if (const auto mode = request.getOptional<std::string>("default_tracking_mode"))
     settings.default_tracking_mode = readTrackingMode(*mode);
-  if (std::filesystem::path(settings.video).extension() != ".bin2") readCharacteristics(request, settings);
+  if (!settings.is_mp4()) readCharacteristics(request, settings);
   settings.characteristics.setFps(request.getOr<double>("fps", 0));
   return settings;
 }

@@ -547,7 +547,7 @@ TEST_F(ClientLayerTest, TellsWhereCamerasSitWithTheirCalibration) {
   second.translation = {0.064F, 0, 0};
   const auto upright = std::make_shared<qm::KbRad4>(std::vector{qm::KbRad4Camera(), second});
   const auto turned = std::make_shared<qm::KbRad4>(*upright);
-  turned->Rotate180({});
+  turned->Rotate180();
 
   connect(1, true);
   DeviceInfo info = device(1);

@@ -62,13 +62,13 @@ std::shared_ptr<ImageFrame> CaptureDevice::read() {
   }
 
   const LoadedRecording::Frame& frame = recording_.frames[next_frame_++];
+  cv::Mat images = recording_.copy_images(frame);  // before the frame is due, while nobody waits for it
   if (!settings_.fast_playback) frame_pacer_.wait(frame.interval * (recording_.fps / fps_));
   show(frame);
   last_frame_time_ = GetNowMicroseconds();
 
   const std::vector<uint32_t> ones(recording_.image_count, 1), zeros(recording_.image_count, 0);
-  // A copy: tracking writes into its frames.
-  return std::make_shared<ImageFrame>(frame.image.clone(), 0, 0, 0, 0, !frame.illuminated,
+  return std::make_shared<ImageFrame>(std::move(images), 0, 0, 0, 0, !frame.illuminated,
                                       recording_.image_count, ones, ones, zeros);
 }
 

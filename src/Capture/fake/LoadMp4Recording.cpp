@@ -46,12 +46,13 @@ LoadedRecording LoadMp4Recording(const FakeDeviceSettings& settings) {
   recording.frame_size = {file.header.frame_width,
                           uint64_t{file.header.num_cameras} * file.header.frame_height};
   recording.fps = measure_fps(file.frames);
-  recording.pixels = file.pixels;
+  recording.pixels = file.pictures;
+  recording.is_compressed = true;
 
   for (size_t i = 0; i < file.frames.size(); ++i) {
     const qm::Bin2Recording::Frame& source = file.frames[i];
     LoadedRecording::Frame frame;
-    frame.image = source.image;
+    frame.image = source.jpeg;
     frame.illuminated = source.illuminated;
     frame.interval = interval(file.frames, i);
     if (source.head_pose) frame.head_pose = to_matrix(*source.head_pose);

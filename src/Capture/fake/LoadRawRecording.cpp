@@ -101,19 +101,21 @@ LoadedRecording LoadRawRecording(const FakeDeviceSettings& settings) {
   if (camera.transpose) std::swap(image.width, image.height);
   recording.frame_size = {image.width, image.height * recording.image_count};
   const uint32_t frame_count = header.image_count / recording.image_count;
-  qm::PlaybackMemory memory(frame_count, recording.frame_size.height, image.width);
+  qm::CheckImageSize(recording.frame_size.height, image.width);
+  const uint64_t frame_bytes = recording.frame_size.height * image.width;
+  qm::PlaybackMemory memory(frame_count, frame_count * frame_bytes);
   recording.pixels = memory.pixels();
   recording.calibration = load_calibration(settings, image);
 
   for (uint32_t i = 0; i < frame_count; ++i) {
     LoadedRecording::Frame frame;
-    frame.image = memory.next_frame();
+    frame.image = memory.next(recording.frame_size.height, image.width);
     qm::readExact(*file, frame.image.data, frame.image.total());
     frame.illuminated = is_illuminated(frame.image, camera);
     frame.interval = std::chrono::duration<double>(1 / camera.fps);
     recording.frames.push_back(std::move(frame));
   }
-  qm::checkBinEnd(*file, header, frame_count * recording.frame_size.height * image.width);
+  qm::checkBinEnd(*file, header, frame_count * frame_bytes);
   // Frames without any light weren't worth recording: the images were resized, and lost the camera's word.
   auto& frames = recording.frames;
   if (std::none_of(frames.begin(), frames.end(), [](const auto& frame) { return frame.illuminated; }))

@@ -52,7 +52,7 @@ class OV580CaptureDevice : public CaptureDevice {
   std::optional<uint64_t> get_led_pulse_width() const override;
   bool set_led_pulse_width(uint64_t width) override;
 
-  std::shared_ptr<Calibration> get_calibration() const override { return device_calibration(); }
+  std::shared_ptr<Calibration> get_calibration() const override;
   void set_camera_orientation(CameraOrientation orientation) override;
 
   /// Offers its present highest frame rate, the usual ones below it, and frame subtraction.
@@ -140,8 +140,6 @@ class OV580CaptureDevice : public CaptureDevice {
                                                      bool half_horizontal);
   /// Replaces the calibration, turned first when the camera is mounted upside down.
   void install_calibration(std::shared_ptr<Calibration> calibration);
-  std::shared_ptr<Calibration> device_calibration() const;
-  Eigen::Matrix4f to_upright_frame() const override;
 
   // Host-side undistortion to the images of the legacy cameras, 384 x 384 each.
 
@@ -177,14 +175,12 @@ class OV580CaptureDevice : public CaptureDevice {
   std::atomic<double> device_pulse_width_ = 0;  ///< the last one written, in device units
   std::atomic<int64_t> written_exposure_ = 0;   ///< the last one, in nanoseconds
 
-  std::mutex orientation_mutex_;  // held while a calibration is turned; guards the two below
-  bool inverted_ = false;         ///< the camera is mounted upside down
+  std::mutex orientation_mutex_;  // held while a calibration is turned; guards the one below
   std::shared_ptr<Calibration> upright_calibration_;
 
   mutable std::mutex mutex_;  // guards all below, which every frame needs
   FrameMetadata metadata_;
   std::shared_ptr<Calibration> calibration_;
-  Eigen::Matrix4f to_upright_frame_ = Eigen::Matrix4f::Identity();
 };
 
 }  // namespace vesk::uvc

@@ -5,17 +5,31 @@
 #include <stdexcept>
 #include <utility>
 
-#include "HandTracker/preprocessing/Orientation.h"
 #include "log/Log.h"
 
 namespace vesk {
 namespace {
 
+<<<<<<< HEAD
 std::unique_ptr<IPreProcessingOperation> makeOrientation(const CaptureDevice& device, const Config& config) {
   const bool inverted = config.get(settings::kCameraOrientation) == "inverted";
   const auto calibration = device.get_calibration();
   if (!calibration || calibration->reorient_when_inverted()) return std::make_unique<Reorient>(inverted);
   return std::make_unique<ImageSwap>(inverted);
+=======
+bool wantsAutoExposure(const CaptureDevice& device, TrackingMode mode, const Config& config) {
+  if (!device.supports_auto_exposure()) return false;
+  switch (mode) {
+    case TrackingMode::Hmd:
+      return config.get(settings::kAutoExposureHmdEnabled);
+    case TrackingMode::Desktop:
+      return config.get(settings::kAutoExposureDesktopEnabled);
+    case TrackingMode::Screentop:
+      return config.get(settings::kAutoExposureScreentopEnabled);
+    default:
+      return false;
+  }
+>>>>>>> recordings
 }
 
 cv::Size imageSize(const CaptureDevice& device) {
@@ -51,8 +65,12 @@ HandTrackerImpl::HandTrackerImpl(const std::shared_ptr<CaptureDevice>& device, T
       auto_exposure_(device, std::move(exposure_step),
                      config.get(settings::kAutoExposureConfig).value_or(Value::Hash()),
                      mode == TrackingMode::Hmd),
+<<<<<<< HEAD
       auto_exposure_enabled_(wants_auto_exposure(*device, mode, config)),
       orientation_(makeOrientation(*device, config)),
+=======
+      auto_exposure_enabled_(wantsAutoExposure(*device, mode, config)),
+>>>>>>> recordings
       mask_(imageSize(*device), device->get_camera_count()),
       noise_correction_(config.get(settings::kUseNoiseCorrection)) {
   VESK_LOG_INFO(console, "Constructing HandTrackerImpl");
@@ -168,7 +186,8 @@ void HandTrackerImpl::finish(const Shot& shot, std::vector<TrackingResult>& resu
 }
 
 void HandTrackerImpl::preprocess(ImageFrame& frame) {
-  if (orientation_->enabled) orientation_->apply(frame);
+  if (reorient_.enabled) reorient_.apply(frame);
+  if (image_swap_.enabled) image_swap_.apply(frame);
   mask_.apply(frame);
   if (noise_correction_.enabled) noise_correction_.apply(frame);
 }
@@ -187,9 +206,9 @@ void HandTrackerImpl::set_evaluator(std::unique_ptr<IEvaluator> evaluator) {
 void HandTrackerImpl::set_camera_orientation(CameraOrientation orientation,
                                              const std::shared_ptr<CaptureDevice>& device) {
   throwIfMultiModel();
-  if (orientation == CameraOrientation::FixedNormal) orientation_->enabled = false;
-  if (orientation == CameraOrientation::FixedInverted) orientation_->enabled = true;
   device->set_camera_orientation(orientation);
+  reorient_.enabled = device->image_turn() == ImageTurn::Half;
+  image_swap_.enabled = device->image_turn() == ImageTurn::Exchange;
 
   const std::shared_ptr<const Calibration> calibration = device->get_calibration();
   if (!calibration) return;

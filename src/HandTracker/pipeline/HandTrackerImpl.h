@@ -12,6 +12,7 @@
 #include "HandTracker/pipeline/ModelHands.h"
 #include "HandTracker/preprocessing/ImageMask.h"
 #include "HandTracker/preprocessing/NoiseCorrection.h"
+#include "HandTracker/preprocessing/Orientation.h"
 #include "Metrics/EventRateMeter.h"
 #include "Metrics/StatsCounterSet.h"
 
@@ -94,7 +95,8 @@ class HandTrackerImpl : public HandTracker {
   AutoExposureController auto_exposure_;
   bool auto_exposure_enabled_;
 
-  std::unique_ptr<IPreProcessingOperation> orientation_;
+  Reorient reorient_{false};
+  ImageSwap image_swap_{false};
   ImageMask mask_;
   NoiseCorrection noise_correction_;
 

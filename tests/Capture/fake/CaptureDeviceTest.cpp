@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "../../recording/TestRecording.h"
+#include "Calibration/LegacyConvention.h"
 #include "Capture/camwright/Simulation.h"
 #include "Capture/fake/CaptureDevice.h"
 #include "config/Config.h"
@@ -191,7 +192,7 @@ TEST_F(PlaybackTest, MovesTheCamerasAsRecorded) {
     EXPECT_EQ(device.get_head_pose()(0, 1), -1);
     EXPECT_EQ(device.get_head_pose()(2, 3), 3);
     // Only the rig's calibration can follow.
-    const Matrix4 expected = calibration == rig ? Matrix4(device.get_head_pose()) : where;
+    const Matrix4 expected = calibration == rig ? ToLegacyConvention(device.get_head_pose()) : where;
     EXPECT_EQ(device.get_calibration()->get_extrinsic_matrix(1), expected);
   }
 }

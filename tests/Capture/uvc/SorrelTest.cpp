@@ -104,7 +104,7 @@ TEST_F(Sorrel, FitsAnOldCalibrationToItsImages) {
   };
   EXPECT_THAT(offsets(), ElementsAre(10 - 383.5F, 30 - 383.5F, 20 - 383.5F, 40 - 383.5F));
   camera->set_camera_orientation(CameraOrientation::FixedInverted);
-  EXPECT_THAT(offsets(), ElementsAre(-21 - 383.5F, -41 - 383.5F, -11 - 383.5F, -31 - 383.5F));
+  EXPECT_THAT(offsets(), ElementsAre(-20 - 383.5F, -40 - 383.5F, -10 - 383.5F, -30 - 383.5F));
   camera->set_camera_orientation(CameraOrientation::FixedNormal);
   EXPECT_THAT(offsets(), ElementsAre(10 - 383.5F, 30 - 383.5F, 20 - 383.5F, 40 - 383.5F));
 }

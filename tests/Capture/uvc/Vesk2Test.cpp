@@ -144,9 +144,7 @@ TEST_F(Vesk2, TurnsItsCalibrationWithTheMount) {
                                distortion);
     return Point2(pixels[0].x, pixels[0].y);
   };
-  const auto placement = [&] { return camera->get_calibration()->get_extrinsic_matrix(1); };
   const Point2 upright = pixel();
-  const Matrix4 beside = placement();
   EXPECT_LT((upright - reference()).norm(), 1e-3);
 
   const auto before = camera->get_calibration();
@@ -154,16 +152,16 @@ TEST_F(Vesk2, TurnsItsCalibrationWithTheMount) {
   camera->set_camera_orientation(CameraOrientation::FixedNormal);
   EXPECT_EQ(camera->get_calibration(), before);
   camera->set_camera_orientation(CameraOrientation::FixedInverted);
-  const Matrix4 inverted = placement();
-  EXPECT_FALSE(inverted.isApprox(beside));
+  const auto inverted = camera->get_calibration();
+  EXPECT_NE(inverted, before);
   camera->set_camera_orientation(CameraOrientation::Automatic);
-  EXPECT_EQ(placement(), inverted);
+  EXPECT_EQ(camera->get_calibration(), inverted);
 
   camera->close();
   ASSERT_TRUE(camera->open());
-  EXPECT_EQ(placement(), inverted);
+  EXPECT_EQ(camera->image_turn(), ImageTurn::Half);
   camera->set_camera_orientation(CameraOrientation::FixedNormal);
-  EXPECT_EQ(placement(), beside);
+  EXPECT_EQ(camera->image_turn(), ImageTurn::None);
   EXPECT_EQ(pixel(), upright);
 }
 

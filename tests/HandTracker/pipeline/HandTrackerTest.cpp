@@ -28,11 +28,13 @@ class ToldCamera : public PlainCamera {
   bool supports_auto_exposure() const override { return has_auto_exposure; }
   void reset_exposure() override { ++exposure_resets; }
   void set_camera_orientation(CameraOrientation orientation) override { orientations.push_back(orientation); }
+  ImageTurn image_turn() const override { return turn; }
   std::shared_ptr<Calibration> get_calibration() const override { return calibration; }
 
   bool has_auto_exposure = false;
   int exposure_resets = 0;
   std::vector<CameraOrientation> orientations;
+  ImageTurn turn = ImageTurn::None;
   std::shared_ptr<Calibration> calibration;
 };
 
@@ -256,11 +258,17 @@ TEST_F(HandTrackerTest, TellsModelsAndCameraWhatChanges) {
   next();
   tracker->set_evaluator(std::move(evaluators[1]));
 
-  tracker->set_camera_orientation(CameraOrientation::Automatic, camera);  // without a calibration
   frame->matrix.at<uint8_t>(0, 0) = 9;
+  camera->turn = ImageTurn::Exchange;
+  tracker->set_camera_orientation(CameraOrientation::Automatic, camera);  // without a calibration
   tracker->preprocess(*frame);
-  EXPECT_EQ(frame->matrix.at<uint8_t>(479, 1279), 9) << "still inverted";
+  EXPECT_EQ(frame->matrix.at<uint8_t>(240, 0), 9) << "the images have changed places";
+  camera->turn = ImageTurn::Half;
+  tracker->set_camera_orientation(CameraOrientation::FixedInverted, camera);
+  tracker->preprocess(*frame);
+  EXPECT_EQ(frame->matrix.at<uint8_t>(239, 1279), 9) << "the images are turned";
 
+  camera->turn = ImageTurn::None;
   camera->calibration = someCalibration();
   tracker->set_camera_orientation(CameraOrientation::FixedNormal, camera);
   tracker->set_classifier_thresholds(0.25f, 0.75f);
@@ -270,7 +278,7 @@ TEST_F(HandTrackerTest, TellsModelsAndCameraWhatChanges) {
     EXPECT_EQ(model->kill_threshold, 0.75f);
   }
   tracker->preprocess(*frame);
-  EXPECT_EQ(frame->matrix.at<uint8_t>(479, 1279), 9) << "upright";
+  EXPECT_EQ(frame->matrix.at<uint8_t>(239, 1279), 9) << "upright";
   tracker->set_image_mask({0.5f, 0, 0, 0, 0}, nullptr);
   tracker->preprocess(*frame);
   EXPECT_EQ(cv::countNonZero(frame->matrix), 0);
@@ -284,7 +292,7 @@ TEST_F(HandTrackerTest, TellsModelsAndCameraWhatChanges) {
   EXPECT_EQ(errorOf([&] { tracker->set_classifier_thresholds(0, 0); }), refusal);
   EXPECT_THAT(camera->orientations,
               ElementsAre(CameraOrientation::FixedInverted, CameraOrientation::Automatic,
-                          CameraOrientation::FixedNormal));
+                          CameraOrientation::FixedInverted, CameraOrientation::FixedNormal));
 }
 
 TEST_F(HandTrackerTest, RunsModelsSideBySide) {
