@@ -61,7 +61,7 @@ void MessageApplier::apply(const MessageQueue::Item& item) {
     case Message::ImagesOn:
       return switchImages(valueOf<ImagesOnMessage>(message));
     case Message::AutoexposureEnabled:
-      return switchAutoExposure(valueOf<AutoexposureEnabledMessage>(message));
+      return switchAutoExposure();
     case Message::ISPEnabled:
     case Message::Exposure:
     case Message::Gain:
@@ -183,14 +183,10 @@ void MessageApplier::switchImages(bool on) {
   VESK_LOG_DEBUG(console, "ImageStreaming has been {}", on ? "Enabled" : "Disabled");
 }
 
-void MessageApplier::switchAutoExposure(bool enabled) {
+void MessageApplier::switchAutoExposure() {
   {
     const std::lock_guard lock(state_.evaluator_lock);
-    state_.hand_tracker->set_auto_exposure_enabled(enabled);
-  }
-  {
-    const std::lock_guard lock(state_.mutex);
-    state_.status.auto_exposure_enabled = enabled;
+    state_.switchAutoExposure();
   }
   state_.reportStatus(Reason::AutoExposureSwitched);
 }

@@ -55,6 +55,7 @@ class Message {
     Gain = 18,
     LedPulseWidth = 19,
     Brightness = 20,
+    ExposureReset = 21,
   };
 
   virtual ~Message() = default;
@@ -94,7 +95,8 @@ struct MarkersFound {
 using CameraOrientationMessage = ValueMessage<Message::Orientation, CameraOrientation>;
 using ImageMaskMessage = ValueMessage<Message::ImageMask, MaskConfig>;
 using ImagesOnMessage = ValueMessage<Message::ImagesOn, bool>;
-using AutoexposureEnabledMessage = ValueMessage<Message::AutoexposureEnabled, bool>;
+/// The settings have changed; the runner looks up what they say of its tracking mode.
+using AutoexposureEnabledMessage = ControlMessage<Message::AutoexposureEnabled>;
 using FramerateMessage = ValueMessage<Message::Framerate, double>;
 using ISPEnabledMessage = ValueMessage<Message::ISPEnabled, bool>;
 using FiducialsDetectedMessage = ValueMessage<Message::FiducialsDetected, MarkersFound>;

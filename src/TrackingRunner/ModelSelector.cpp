@@ -49,7 +49,7 @@ void logMissingModel(const std::vector<ModelInfo>& candidates) {
 
 }  // namespace
 
-bool ModelSelector::select(TrackingMode mode, bool renew) {
+bool ModelSelector::select(TrackingMode mode, bool renew) try {
   const std::string unfit_archive = findUnfitArchive(mode);
   std::vector<ModelInfo> candidates = findCandidates(mode, unfit_archive);
   while (!state_.stop.given()) {
@@ -66,6 +66,9 @@ bool ModelSelector::select(TrackingMode mode, bool renew) {
       return isSameModel(candidate, choice->model);
     }));
   }
+  return false;
+} catch (const std::exception& error) {
+  VESK_LOG_ERROR(console, "Exception updating evaluator: {}", error.what());
   return false;
 }
 
@@ -196,15 +199,28 @@ void ModelSelector::install(std::unique_ptr<IEvaluator> evaluator, const Choice&
     // The attributes may have changed the calibration, which a new model learns with the orientation.
     hand_tracker.set_camera_orientation(status.camera_orientation, state_.device);
     hand_tracker.set_image_mask(status.image_mask, state_.currentCalibration());
+    useMode(mode);
   }
 
   const std::lock_guard lock(state_.mutex);
   state_.active_hints = choice.hints;
-  state_.status.tracking_mode = mode;
   state_.status.can_track = true;
   if (models.empty()) return;
   state_.active_models.swap(models);
   state_.has_thresholds = has_thresholds;
+}
+
+void ModelSelector::useMode(TrackingMode mode) {
+  TrackingRunner::Status before;
+  {
+    const std::lock_guard lock(state_.mutex);
+    before = state_.status;
+    state_.status.tracking_mode = mode;
+  }
+  state_.switchAutoExposure();
+  const bool is_off = before.auto_exposure_enabled && !state_.currentStatus().auto_exposure_enabled;
+  if (is_off && before.tracking_mode != mode)
+    state_.settings.push(std::make_shared<ControlMessage<Message::ExposureReset>>());
 }
 
 void ModelSelector::startSwitch(TrackingMode mode, bool renew) {
@@ -227,11 +243,7 @@ void ModelSelector::startSwitch(TrackingMode mode, bool renew) {
 }
 
 void ModelSelector::switchModel(TrackingMode mode, bool renew) {
-  try {
-    select(mode, renew);
-  } catch (const std::exception& error) {
-    VESK_LOG_ERROR(console, "Exception updating evaluator: {}", error.what());
-  }
+  select(mode, renew);
   // Also when the old model stays: whoever asked for another tracking mode hears which one holds.
   state_.reportStatus(TrackingRunner::StatusReason::ModelSelected);
 }

@@ -4,10 +4,12 @@
 
 namespace vesk::tracking_runner {
 
-RunnerState::RunnerState(const TrackingRunner& runner, TrackingRunner::Listener& listener, uint32_t device_id,
+RunnerState::RunnerState(const Config& config, const TrackingRunner& runner,
+                         TrackingRunner::Listener& listener, uint32_t device_id,
                          CameraOrientation orientation, const MaskConfig& mask,
                          std::shared_ptr<TrackingRunner::ResourceCreator> resources)
-    : runner(runner),
+    : config(config),
+      runner(runner),
       listener(listener),
       device_id(device_id),
       device(runner.captureDevice()),
@@ -73,6 +75,14 @@ bool RunnerState::setCalibration(const std::shared_ptr<const Calibration>& chang
   calibration = changed;
   transforms = converted;
   return true;
+}
+
+void RunnerState::switchAutoExposure() {
+  const TrackingMode mode = currentStatus().tracking_mode;
+  const bool enabled = HandTracker::wants_auto_exposure(*device, mode, config);
+  hand_tracker->set_auto_exposure_enabled(enabled, mode);
+  const std::lock_guard lock(mutex);
+  status.auto_exposure_enabled = enabled;
 }
 
 void RunnerState::setCanTrack(bool can_track) {

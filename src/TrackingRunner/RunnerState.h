@@ -20,8 +20,8 @@ namespace vesk::tracking_runner {
 ///
 /// None of the locks is held while the listener is called. Who needs both takes the evaluator lock first.
 struct RunnerState {
-  RunnerState(const TrackingRunner& runner, TrackingRunner::Listener& listener, uint32_t device_id,
-              CameraOrientation orientation, const MaskConfig& mask,
+  RunnerState(const Config& config, const TrackingRunner& runner, TrackingRunner::Listener& listener,
+              uint32_t device_id, CameraOrientation orientation, const MaskConfig& mask,
               std::shared_ptr<TrackingRunner::ResourceCreator> resources);
 
   // Each for the moment
@@ -35,6 +35,8 @@ struct RunnerState {
 
   /// False when it is the present one, or none: then nothing changes.
   bool setCalibration(const std::shared_ptr<const Calibration>& calibration);
+  /// As the settings have it for the present tracking mode. Call it with the evaluator lock held.
+  void switchAutoExposure();
   /// Reports what is news.
   void setCanTrack(bool can_track);
   /// Brings the thresholds of clients to the running model, if there is one. Throws when it has its own.
@@ -43,6 +45,7 @@ struct RunnerState {
   /// Happens once, whatever stays away.
   bool claimBrokenDeviceReport() { return !broken_device_reported_.exchange(true); }
 
+  const Config& config;
   const TrackingRunner& runner;
   TrackingRunner::Listener& listener;
   const uint32_t device_id;  ///< the real one, also in multi-model mode

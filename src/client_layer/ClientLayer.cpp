@@ -68,6 +68,13 @@ void ClientLayer::worker() {
       ++attempt;
     }
   }
+
+  // What clients asked for before the end still counts: the settings keep the tracking modes.
+  try {
+    while (const auto request = input_queue_.pop(std::chrono::milliseconds(0))) dispatch(*request);
+  } catch (const std::exception& error) {
+    VESK_LOG_ERROR(console, "Client Layer ended by exception: {}", error.what());
+  }
 }
 
 /// Many requests for each report, so that none waits for long; but no more than take a moment, whatever they
@@ -261,9 +268,8 @@ bool ClientLayer::autoexposure_enabled(TrackingMode mode) const { return config_
 void ClientLayer::set_autoexposure_enabled(TrackingMode mode, bool enabled) {
   change_settings([&] {
     config_.set_autoexposure_enabled(mode, enabled);
-    for (const auto& [id, device] : devices_)
-      if (device.info.tracking_mode == mode)
-        configure(id, &ConfigureTracking::auto_exposure_enabled, enabled);
+    // All of them: some may just be taking over that mode. They look up what holds for theirs.
+    configure_all(&ConfigureTracking::auto_exposure_enabled, enabled);
   });
 }
 

@@ -120,6 +120,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   /// The client's device with that serial number, or its first one when none is named.
   std::optional<uint32_t> find_subscription(const Client& client,
                                             const std::optional<std::string>& serial) const;
+  /// Keeps what a client asks of a device that it doesn't get yet; false for one that isn't listed.
+  bool keep_waiting(Client& client, const std::optional<std::string>& serial, WaitingWishes wishes) const;
   uint32_t count_subscribers(uint32_t device_id) const;
   /// Whether somebody who gets events of the camera, from any of its models, is such a client.
   template <typename Predicate>
@@ -129,6 +131,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   /// isn't known yet of a newer one, the client keeps what it has. When none could, it's the newest.
   std::optional<uint32_t> choose_device(const Client& client) const;
   void subscribe_to_device(ClientId client_id, uint32_t device_id);
+  /// The client has got the device: what it has asked for earlier comes into force.
+  void grant_waiting(ClientStatus& status, uint32_t device_id);
 
   void follow_wishes();
   Need find_need(const DeviceRecord& device) const;
@@ -139,6 +143,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   void update_client_policy(ClientId client_id, uint32_t set, uint32_t clear,
                             const std::optional<std::string>& serial);
   void set_tracking_mode(uint32_t device_id, TrackingMode mode);
+  void set_thresholds(uint32_t device_id, const std::pair<float, float>& thresholds);
   /// Without a device, what holds for all.
   void send_policy_flags(ClientId client_id, const ClientStatus& status, std::optional<uint32_t> device_id);
   uint32_t pause_resume_flag() const;

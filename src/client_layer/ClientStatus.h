@@ -5,12 +5,26 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "DataStructures/TrackingMode.h"
 #include "client_layer/events/ClientEvents.h"
 
 namespace vesk {
+
+/// What a client has asked of a device that it doesn't get yet.
+struct WaitingWishes {
+  /// What was asked for later counts.
+  void add(WaitingWishes later);
+  /// What the policy bits ask for, if anything.
+  std::optional<TrackingMode> tracking_mode() const;
+
+  uint32_t set_flags = 0;  ///< policy bits that stand for tracking modes
+  uint32_t clear_flags = 0;
+  std::optional<std::vector<std::string>> hints = {};
+  std::optional<std::pair<float, float>> thresholds = {};  ///< to report a new hand, and to keep one
+};
 
 /// Where a client has the origin of its coordinates.
 enum class ClientOrigin : int32_t { DeviceCenter = 0, PrimaryCamera = 1 };
@@ -21,7 +35,7 @@ enum class ClientOrigin : int32_t { DeviceCenter = 0, PrimaryCamera = 1 };
 /// Kept from the client's connection to its end, also for devices that it doesn't use any more. Clients that
 /// don't tell devices apart have one state for all of them. For other clients, the operations below take the
 /// state of the device that is named, and the common one when none is; a device that the client has never
-/// used has no state: nothing is read and nothing changes.
+/// used nor named has no state: nothing is read and nothing changes.
 class ClientStatus {
  public:
   using DeviceId = std::optional<uint32_t>;
@@ -57,9 +71,10 @@ class ClientStatus {
   /// Whether that changes the policy flags.
   bool set_tracking_mode(DeviceId device_id, TrackingMode mode);
 
-  /// Keeps the wish of a client that has no device yet and can't name one, until it gets one.
-  void remember_tracking_mode(DeviceId device_id, uint32_t set, uint32_t clear);
-  std::optional<TrackingMode> take_pending_tracking_mode();
+  /// For the device with that serial number; without one, for the first that the client gets.
+  WaitingWishes& waiting(const std::optional<std::string>& serial) { return waiting_[serial]; }
+  /// All that has waited for the device. What names it goes first.
+  WaitingWishes take_waiting(const std::string& serial);
 
   /// The `eVeskPolicyFlag` bits that the client is told.
   uint32_t policy_flags(DeviceId device_id) const;
@@ -81,7 +96,7 @@ class ClientStatus {
   ClientDeviceState default_state_;
   std::map<uint32_t, ClientDeviceState> device_states_;
   std::string host_device_name_;
-  std::optional<TrackingMode> pending_tracking_mode_;
+  std::map<std::optional<std::string>, WaitingWishes> waiting_;
 };
 
 }  // namespace vesk

@@ -42,13 +42,16 @@ void ClientLayer::subscribe_to_device(ClientId client_id, uint32_t device_id) {
   const DeviceInfo& device = devices_.at(device_id).info;
   devices.push_back(device_id);
   status.set_device(device_id, device.serial_number);
-
-  if (const auto mode = device.camera ? std::nullopt : status.take_pending_tracking_mode()) {
-    set_tracking_mode(device_id, *mode);
-    configure(device_id, &ConfigureTracking::auto_exposure_enabled, config_.autoexposure_enabled(*mode));
-  }
+  if (!device.camera) grant_waiting(status, device_id);  // what runs several models takes no such wishes
   if (status.set_tracking_mode(device_id, device.tracking_mode))
     send_policy_flags(client_id, status, device_id);
+}
+
+void ClientLayer::grant_waiting(ClientStatus& status, uint32_t device_id) {
+  WaitingWishes wishes = status.take_waiting(devices_.at(device_id).info.serial_number);
+  if (const auto mode = wishes.tracking_mode()) set_tracking_mode(device_id, *mode);
+  if (wishes.hints) status.set_hints(device_id, std::move(*wishes.hints));
+  if (wishes.thresholds) set_thresholds(device_id, *wishes.thresholds);
 }
 
 void ClientLayer::follow_wishes() {

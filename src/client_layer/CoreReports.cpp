@@ -168,6 +168,9 @@ void ClientLayer::configure_new_device(DeviceInfo& device) {
   request->image_mask = config_.image_mask(serial);
   if (!device.own_settings.frame_rate) request->frame_rate = config_.fps(serial);
   if (!device.own_settings.tracking_mode) request->tracking_mode = config_.tracking_mode(serial);
+  // The camera has read these two while it was opened; they may have changed since.
+  request->isp_enabled = config_.isp_enabled();
+  request->auto_exposure_enabled = config_.autoexposure_enabled(device.tracking_mode);
   core_layer_.PushInputEvent(std::move(request));
 }
 

@@ -116,6 +116,7 @@ class CoreLayer final : public ICoreLayer,
   /// everything here takes their ids for that of the camera. Ends when the device leaves. Loads the models,
   /// which takes a while.
   void EnableMultiModel(uint32_t device_id, const std::vector<ModelCandidate>& models);
+  /// The device runs one model again when this returns. After both, the client layer knows the new devices.
   void DisableMultiModel();
 
  private:
@@ -139,10 +140,9 @@ class CoreLayer final : public ICoreLayer,
   /// True when a device has come back as another object: clients must first see it leave.
   bool removeRunners(const Devices& devices);
   void letLeave(Runner runner);
-  /// Answers the new ones, not yet started.
-  Runners createRunners(const Devices& devices);
-  /// False when one can't run and was removed again.
-  bool startRunners(const Runners& runners);
+  void createRunners(const Devices& devices);
+  /// Those that haven't started yet. False when one can't run and was removed again.
+  bool startRunners();
   /// Any thread may; the latest list tells the latest state.
   void publishDevices();
   DeviceInfo describe(uint32_t device_id, const TrackingRunner& runner) const;
@@ -159,8 +159,11 @@ class CoreLayer final : public ICoreLayer,
   std::shared_ptr<CaptureDevice> findDevice(uint32_t device_id) const;
   /// Sends the runner a message, in its turn. False for an unknown device.
   bool forward(uint32_t device_id, std::shared_ptr<const tracking_runner::Message> message);
-  /// Waits until the device has been changed as was asked before, but not for long.
+  // These wait, but not for long:
+  /// Until the device has been changed as was asked before.
   void finishChanges(uint32_t device_id);
+  /// Until the client layer has taken in what was reported before.
+  void finishReports();
 
   // Reports, on the runners' threads.
   void onStatusChanged(uint32_t device_id, TrackingRunner::StatusReason reason,
@@ -212,8 +215,8 @@ class CoreLayer final : public ICoreLayer,
   // Guarded by mutex_:
   Runners runners_;
   std::vector<MultiModelEntry> multi_model_entries_;  // all of one device, and gone with its runner
-  /// The cameras of models by which somebody has started a recording, who may stop it after the mode.
-  std::map<uint32_t, uint32_t> recorded_models_;
+  /// The cameras behind all models that ever ran side by side. Clients may still ask for one after the mode.
+  std::map<uint32_t, uint32_t> model_cameras_;
   MountCorrection mount_correction_;
   /// What clients have set for finding and for keeping hands, by camera. A camera that comes back gets it
   /// again.
@@ -237,6 +240,8 @@ class CoreLayer final : public ICoreLayer,
   std::list<Leaving> leaving_;  // the input thread's, and then `Stop`'s
 
   std::atomic<bool> devices_changed_ = false;  // since the input thread has looked
+  /// When the input thread tries again to start what no thread could be had for.
+  std::optional<std::chrono::steady_clock::time_point> next_start_;
   std::atomic<bool> stopping_ = false;
   std::atomic<bool> failed_ = false;
   platform::Thread input_thread_;

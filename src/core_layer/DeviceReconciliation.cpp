@@ -1,3 +1,4 @@
+#include <system_error>
 #include <utility>
 
 #include "VeskC/DevicePID.h"
@@ -54,9 +55,9 @@ void CoreLayer::updateRunners() try {
     if (known_devices_) devices = known_devices_->devices;
   }
   if (removeRunners(devices)) publishDevices();
-  const Runners created = createRunners(devices);
+  createRunners(devices);
   publishDevices();
-  if (!startRunners(created)) publishDevices();
+  if (!startRunners()) publishDevices();
 } catch (const std::exception& error) {
   VESK_LOG_ERROR(console, "DeviceUpdated() Failure: {}", error.what());
 }
@@ -84,7 +85,7 @@ bool CoreLayer::removeRunners(const Devices& devices) {
   return replaced;
 }
 
-void CoreLayer::letLeave(Runner runner) {
+void CoreLayer::letLeave(Runner runner) try {
   leaving_.remove_if([](const Leaving& other) { return other.has_ended->load(); });
   runner->leave();
   const auto has_ended = std::make_shared<std::atomic<bool>>(false);
@@ -94,9 +95,11 @@ void CoreLayer::letLeave(Runner runner) {
          runner.reset();
          *has_ended = true;
        })});
+} catch (const std::system_error&) {
+  // No thread could be had, so the runner has ended right here.
 }
 
-CoreLayer::Runners CoreLayer::createRunners(const Devices& devices) {
+void CoreLayer::createRunners(const Devices& devices) {
   decltype(thresholds_) thresholds;
   {
     const std::lock_guard lock(mutex_);
@@ -116,14 +119,23 @@ CoreLayer::Runners CoreLayer::createRunners(const Devices& devices) {
   }
   const std::lock_guard lock(mutex_);
   runners_.insert(created.begin(), created.end());
-  return created;
 }
 
-bool CoreLayer::startRunners(const Runners& runners) {
+bool CoreLayer::startRunners() {
+  Runners runners;
+  {
+    const std::lock_guard lock(mutex_);
+    runners = runners_;
+  }
+  const bool is_retry = std::exchange(next_start_, {}).has_value();
   bool all_started = true;
   for (const auto& [id, runner] : runners) {
+    if (runner->isStarted()) continue;
     try {
       runner->start();
+    } catch (const std::system_error& error) {
+      if (!is_retry) VESK_LOG_ERROR(console, "Tracking of device {} can't start yet: {}", id, error.what());
+      next_start_ = std::chrono::steady_clock::now() + std::chrono::seconds(1);
     } catch (const std::exception& error) {
       VESK_LOG_ERROR(console, "Tracking of device {} can't start: {}", id, error.what());
       all_started = false;

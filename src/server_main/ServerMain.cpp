@@ -109,6 +109,7 @@ ServerMain::ServerMain(ServerListeningSettings settings) : settings_(complete(st
 
 ServerMain::~ServerMain() {
   Stop();
+  device_layer_->Stop();  // whatever else is given up, no camera is left with half a firmware
   if (!control_server_->IsAnswering()) return;
   (void)control_server_.release();
   (void)client_layer_.release();

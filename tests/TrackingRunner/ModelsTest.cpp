@@ -41,6 +41,19 @@ TEST_F(ModelSelectionTest, StaysIdleWithoutAModelAndTracksOnceThereIsOne) {
   EXPECT_EQ(activeModel(), "own");
 }
 
+TEST_F(ModelSelectionTest, TracksOnceAModelIsInstalled) {
+  resources->models = {modelNamed("broken")};
+  resources->on_search = [&] {
+    if (resources->installations > 0) resources->models = {modelNamed("broken"), modelNamed("new")};
+  };
+  start();
+  push<ControlMessage<Message::StartTracking>>();
+  EXPECT_TRUE(waitUntil([this] { return runner->status().can_track == false; }));
+  ++resources->installations;
+  EXPECT_TRUE(diary.has("7 hands"));
+  EXPECT_EQ(activeModel(), "new");
+}
+
 TEST_F(ModelSelectionTest, SwitchesWhileFramesGoOn) {
   resources->models = {modelNamed("first", 9), modelNamed("second", 8)};
   start();
@@ -173,6 +186,29 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   push<FramerateMessage>(500.0);
   push<ReloadMessage>(true);
   EXPECT_TRUE(diary.has("attributes 45"));
+}
+
+TEST_F(ModelSelectionTest, GivesEachTrackingModeItsAutoExposure) {
+  start({{"auto_exposure_screentop_enabled", true}});
+  track();
+  const auto isOnIn = [this](TrackingMode mode) {
+    diary.clear();
+    reload(mode, std::nullopt, std::nullopt);
+    EXPECT_TRUE(diary.has("7 model"));
+    return runner->status().auto_exposure_enabled;
+  };
+  EXPECT_TRUE(runner->status().auto_exposure_enabled) << "the desktop's";
+  EXPECT_FALSE(isOnIn(TrackingMode::Hmd));
+  EXPECT_TRUE(diary.has("exposure of mode 0"));
+  EXPECT_TRUE(isOnIn(TrackingMode::Screentop));
+
+  config.set("auto_exposure_screentop_enabled", false);
+  push<AutoexposureEnabledMessage>();
+  EXPECT_TRUE(diary.has("7 auto exposure"));
+  EXPECT_FALSE(runner->status().auto_exposure_enabled);
+  EXPECT_FALSE(isOnIn(TrackingMode::Hmd));
+  EXPECT_TRUE(isOnIn(TrackingMode::Desktop));
+  EXPECT_EQ(diary.countOf("exposure of mode 0"), 0);
 }
 
 TEST_F(ModelSelectionTest, RunsAtTheCamerasOwnRateAgainAfterAHint) {

@@ -156,7 +156,8 @@ TEST_F(ClientLayerTest, TracksForWhoeverSubscribes) {
   plug({1, 3});
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 12 -", "devices [1] S1 S3"));
   EXPECT_THAT(core.takeRequests(),
-              ElementsAre("configure 1: fixed-normal mask=0", "configure 3: fixed-normal mask=0",
+              ElementsAre("configure 1: fixed-normal mask=0 exposure=false isp=true",
+                          "configure 3: fixed-normal mask=0 exposure=false isp=true",
                           "configure 1: images=false markers=false", "only recorded 1",
                           "configure 3: images=false markers=false", "hints 3: ", "start 3"));
 
@@ -254,7 +255,7 @@ TEST_F(ClientLayerTest, TellsModelsFromTheirCamera) {
   report<FramerateUpdate>(1, 60.0);
   EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: mask=0.25"));
   plug({1});
-  EXPECT_THAT(core.takeRequests(), Contains("configure 1: fixed-normal mask=0.25 fps=60"));
+  EXPECT_THAT(core.takeRequests(), Contains(HasSubstr("mask=0.25 exposure=false fps=60")));
 }
 
 TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
@@ -307,6 +308,42 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
   ask<LegacyPolicyFlagUpdate>(1, 0);
   EXPECT_THAT(core.takeRequests(), ElementsAre("configure 7: Desktop"));
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -", "policy [1] 8 -"));
+}
+
+/// What a client asks of a device that it doesn't get yet comes into force when it does.
+TEST_F(ClientLayerTest, KeepsWishesForTheirDevice) {
+  constexpr uint32_t kImages = 2, kHmd = 4, kScreentop = 256;
+  const auto wish = [&](ClientId client, const std::optional<std::string>& serial) {
+    core.takeRequests();
+    ask<PolicyFlagUpdate>(client, kImages | kScreentop, kHmd, serial);
+    ask<PolicyFlagUpdate>(client, 0, kHmd, serial);
+    ask<DeviceHintsUpdate>(client, serial, std::vector<std::string>{"a"});
+    ask<ClassifierThresholdsUpdate>(client, serial, 0.5F, 0.25F);
+    EXPECT_THAT(core.takeRequests(), IsEmpty());
+  };
+  const auto expectGranted = [&](uint32_t id) {
+    const std::string requests = fmt::format("{}", fmt::join(core.takeRequests(), "\n"));
+    for (const char* const request : {"configure {}: Screentop", "thresholds {}: 0.5 0.25", "hints {}: a",
+                                      "configure {}: images=true", "start {}"})
+      EXPECT_THAT(requests, HasSubstr(fmt::format(fmt::runtime(request), id)));
+  };
+
+  connect(1, false);
+  wish(1, kNone);
+  plug({1});
+  expectGranted(1);
+  ask<ClientDisconnected>(1);
+
+  plug({1, 2, 3});
+  connect(2, true);
+  wish(2, kNone);
+  subscribe(2, {"S2"});
+  expectGranted(2);
+  wish(2, "S3");
+  subscribe(2, {"S1", "S2"});
+  EXPECT_THAT(core.takeRequests(), Not(Contains(HasSubstr("Screentop"))));
+  subscribe(2, {"S3"});
+  expectGranted(3);
 }
 
 TEST_F(ClientLayerTest, AnswersManyRequestsWhileNoCameraReports) {
@@ -589,7 +626,7 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
        },
        {}},
       {[](auto& layer) { layer.set_autoexposure_enabled(TrackingMode::Desktop, false); },
-       {"configure 1: exposure=false"}},
+       {"configure 1: exposure=false", "configure 2: exposure=false"}},
       {[](auto& layer) { layer.set_isp_enabled(true); }, {}},
       {[](auto& layer) { layer.set_isp_enabled(false); },
        {"configure 1: isp=false", "configure 2: isp=false"}},
@@ -667,13 +704,14 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
   connect(1, true);
   subscribe(1, {"S1", "S2", "S3"});
   EXPECT_THAT(core.takeRequests(),
-              IsSupersetOf({"configure 1: Hmd fixed-normal mask=1 fps=90",
-                            "configure 2: fixed-inverted mask=0", "configure 3: fixed-inverted mask=0.25"}));
+              IsSupersetOf({"configure 1: Hmd fixed-normal mask=1 exposure=false fps=90 isp=true",
+                            "configure 2: fixed-inverted mask=0 exposure=false isp=true",
+                            "configure 3: fixed-inverted mask=0.25 exposure=false isp=true"}));
   DeviceInfo playback = device(4);
   playback.serial_number = "S1";
   playback.own_settings = {true, true, CameraOrientation::FixedInverted};
   report<CoreDeviceList>(std::vector{playback});
-  EXPECT_THAT(core.takeRequests(), Contains("configure 4: fixed-inverted mask=1"));
+  EXPECT_THAT(core.takeRequests(), Contains("configure 4: fixed-inverted mask=1 exposure=false isp=true"));
 
   layer.reset();
   EXPECT_TRUE(readSettings()["cameras"]["S1"].contains("own"));

@@ -69,7 +69,7 @@ struct ConfigureTracking final : CoreRequest<ConfigureTracking> {
   std::optional<CameraOrientation> camera_orientation;
   std::optional<bool> images_on;
   std::optional<MaskConfig> image_mask;
-  std::optional<bool> auto_exposure_enabled;
+  std::optional<bool> auto_exposure_enabled;  ///< in some tracking mode; the device looks up its own
   std::optional<bool> frame_subtraction;
   std::optional<double> frame_rate;
   std::optional<bool> isp_enabled;

@@ -239,7 +239,7 @@ TEST_F(HandTrackerTest, AdjustsTheExposureWhereItShould) {
   tracker->set_evaluator(model(never));
   for (int i = 0; i < 3; ++i) next();
   EXPECT_EQ(exposure_steps, 0);
-  tracker->set_auto_exposure_enabled(true);
+  tracker->set_auto_exposure_enabled(true, TrackingMode::Desktop);
   for (int i = 0; i < 3; ++i) next();
   EXPECT_EQ(exposure_steps, 1);
   EXPECT_EQ(errorOf([&] { next(3); }),
