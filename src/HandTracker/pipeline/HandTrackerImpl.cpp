@@ -10,28 +10,6 @@
 namespace vesk {
 namespace {
 
-<<<<<<< HEAD
-std::unique_ptr<IPreProcessingOperation> makeOrientation(const CaptureDevice& device, const Config& config) {
-  const bool inverted = config.get(settings::kCameraOrientation) == "inverted";
-  const auto calibration = device.get_calibration();
-  if (!calibration || calibration->reorient_when_inverted()) return std::make_unique<Reorient>(inverted);
-  return std::make_unique<ImageSwap>(inverted);
-=======
-bool wantsAutoExposure(const CaptureDevice& device, TrackingMode mode, const Config& config) {
-  if (!device.supports_auto_exposure()) return false;
-  switch (mode) {
-    case TrackingMode::Hmd:
-      return config.get(settings::kAutoExposureHmdEnabled);
-    case TrackingMode::Desktop:
-      return config.get(settings::kAutoExposureDesktopEnabled);
-    case TrackingMode::Screentop:
-      return config.get(settings::kAutoExposureScreentopEnabled);
-    default:
-      return false;
-  }
->>>>>>> recordings
-}
-
 cv::Size imageSize(const CaptureDevice& device) {
   const ImageResolution size = device.get_image_size();
   return {static_cast<int>(size.width), static_cast<int>(size.height)};
@@ -65,12 +43,7 @@ HandTrackerImpl::HandTrackerImpl(const std::shared_ptr<CaptureDevice>& device, T
       auto_exposure_(device, std::move(exposure_step),
                      config.get(settings::kAutoExposureConfig).value_or(Value::Hash()),
                      mode == TrackingMode::Hmd),
-<<<<<<< HEAD
       auto_exposure_enabled_(wants_auto_exposure(*device, mode, config)),
-      orientation_(makeOrientation(*device, config)),
-=======
-      auto_exposure_enabled_(wantsAutoExposure(*device, mode, config)),
->>>>>>> recordings
       mask_(imageSize(*device), device->get_camera_count()),
       noise_correction_(config.get(settings::kUseNoiseCorrection)) {
   VESK_LOG_INFO(console, "Constructing HandTrackerImpl");
