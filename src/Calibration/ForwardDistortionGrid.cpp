@@ -268,6 +268,20 @@ Value ForwardDistortionGrid::to_json() const {
   return KbRad4(std::move(cameras), legacy_transform_).to_json();
 }
 
+Value ForwardDistortionGrid::to_complete_json() const {
+  const Value file = to_native_json();
+  Value::Array intrinsics = file.get("intrinsics").asArray();
+  for (std::size_t i = 0; i < cameras_.size(); ++i) {
+    intrinsics[i].set("distortionModel", "GRID_INVERSE");
+    intrinsics[i].set("inverseDistortionParameters",
+                      vesk::ArrayToValue(cameras_[i].intrinsics.inverseDistortion));
+  }
+  Value json = to_json();
+  json.set("intrinsics", std::move(intrinsics));
+  json.set("transformations", file.get("transformations"));
+  return json;
+}
+
 Matrix4 ForwardDistortionGrid::get_extrinsic_matrix(int camera) const {
   if (camera < 0 || static_cast<std::size_t>(camera) >= cameras_.size())
     throw std::runtime_error("Out of bounds access to ForwardDistortionGrid extrinsic matrices");

@@ -70,6 +70,8 @@ class ForwardDistortionGrid : public vesk::Calibration {
   std::vector<std::uint8_t> to_bytes() const;
   /// The form of the calibration file, without the distortion.
   vesk::Value to_native_json() const;
+  /// With it, beside `to_json`, which other readers know.
+  vesk::Value to_complete_json() const;
 
   /// Compares the cameras.
   bool operator==(const ForwardDistortionGrid& other) const { return cameras_ == other.cameras_; }

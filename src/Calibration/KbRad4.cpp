@@ -97,16 +97,6 @@ std::vector<KbRad4Camera> CamerasFromJson(float width, float height, const Value
   return cameras;
 }
 
-std::optional<Matrix4> LegacyTransformFromJson(const Value& json) {
-  const Value transform = json.get("vesk_legacy_transform");
-  if (!transform.as<bool>()) return {};
-  if (!transform.is<Value::Hash>()) throw std::runtime_error("Value is not a hash");
-
-  KbRad4Camera placed;
-  PlaceFromJson(placed, transform);
-  return placed.transform();
-}
-
 std::vector<KbRad4Camera> CamerasFromRecord(float width, float height,
                                             const vesk::SerializedCalibration& record) {
   std::vector<KbRad4Camera> cameras;
@@ -165,10 +155,20 @@ KbRad4::KbRad4(const std::vector<std::uint8_t>& blob)
     : KbRad4(vesk::ReadCameraBlob<KbRad4Camera>(blob, "KbRad4")) {}
 
 KbRad4::KbRad4(float width, float height, const Value& json)
-    : KbRad4(CamerasFromJson(width, height, json), LegacyTransformFromJson(json)) {}
+    : KbRad4(CamerasFromJson(width, height, json), ReadLegacyTransform(json)) {}
 
 KbRad4::KbRad4(float width, float height, const vesk::SerializedCalibration& record)
     : KbRad4(CamerasFromRecord(width, height, record)) {}
+
+std::optional<Matrix4> KbRad4::ReadLegacyTransform(const Value& json) {
+  const Value transform = json.get("vesk_legacy_transform");
+  if (!transform.as<bool>()) return {};
+  if (!transform.is<Value::Hash>()) throw std::runtime_error("Value is not a hash");
+
+  KbRad4Camera placed;
+  PlaceFromJson(placed, transform);
+  return placed.transform();
+}
 
 vesk::SerializedCalibration KbRad4::Serialize() const {
   if (camera_records_.size() != 2) {

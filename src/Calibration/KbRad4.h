@@ -57,6 +57,9 @@ class KbRad4 : public vesk::Calibration {
   /// Takes over the two cameras of a version 3 record. Signature and checksum are the caller's to examine.
   KbRad4(float width, float height, const vesk::SerializedCalibration& record);
 
+  /// What the JSON form tells of the way from camera 0 to the legacy device frame, if anything.
+  static std::optional<vesk::Matrix4> ReadLegacyTransform(const vesk::Value& json);
+
   const std::vector<KbRad4Camera>& cameras() const { return camera_records_; }
 
   /// The version 3 record; throws unless there are two cameras.

@@ -48,6 +48,13 @@ struct ImuSample {
   float temperature = 0;                                    // degrees Celsius
 };
 
+/// What a device brings along itself, so that the settings of cameras don't count.
+struct OwnSettings {
+  bool frame_rate = false;
+  bool tracking_mode = false;
+  std::optional<CameraOrientation> orientation;
+};
+
 /// Thrown by `CaptureDevice::open` when the camera needs new firmware before it can be used. The device layer
 /// catches it and starts the update.
 class firmware_out_of_date : public std::runtime_error {
@@ -149,6 +156,7 @@ class CaptureDevice {
 
   /// The mode that tracking starts with.
   virtual TrackingMode default_tracking_mode() const = 0;
+  virtual OwnSettings own_settings() const { return {}; }
 
   virtual std::optional<uint64_t> get_led_pulse_width() const { return std::nullopt; }
   virtual bool set_led_pulse_width(uint64_t /*width*/) { return false; }

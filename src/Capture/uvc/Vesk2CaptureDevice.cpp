@@ -302,10 +302,6 @@ bool Vesk2CaptureDevice::OpenImu() {
 
 SelectionAttributes Vesk2CaptureDevice::get_selection_attributes() {
   SelectionAttributes attributes = OV580CaptureDevice::get_selection_attributes();
-  attributes.framerate.options = {30, 45, 60, 90, 120};
-  attributes.framerate.value = get_fps();
-  attributes.frameSubtraction.options = {false, true};
-  attributes.frameSubtraction.value = Config::Get().get(settings::kFrameSubtraction);
   attributes.ambient.options = {false, true};
   if (ambient_firmware_) {
     attributes.frameSubtraction = {{false}, false};  // without light of its own, no frame is darker

@@ -40,7 +40,7 @@ class HandTrackerImpl : public HandTracker {
   ModelScores get_model_scores() const override { return scores_; }
 
   bool is_auto_exposure_enabled() const override { return auto_exposure_enabled_; }
-  void set_auto_exposure_enabled(bool enabled) override { auto_exposure_enabled_ = enabled; }
+  void set_auto_exposure_enabled(bool enabled, TrackingMode mode) override;
   FrameSubtractionState frame_subtraction_state() const override;
 
   void set_multi_model_evaluators(std::vector<std::unique_ptr<IEvaluator>> evaluators) override;

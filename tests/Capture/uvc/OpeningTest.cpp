@@ -125,6 +125,10 @@ TEST_F(Opening, GivesEveryModelItsFramesAndCalibration) {
     EXPECT_THAT(frame->camera_offsets, ElementsAre(6, 2, -4, -8));
     EXPECT_FALSE(frame->dark);
 
+    const std::vector<double> rates = camera->get_selection_attributes().framerate.options;
+    EXPECT_GE(rates.back(), expected.fps);
+    for (const double rate : rates) EXPECT_TRUE(camera->set_fps(rate)) << rate;
+
     camera->set_camera_orientation(CameraOrientation::FixedInverted);
     EXPECT_EQ(camera->get_calibration_type(), expected.calibration);
     camera->close();

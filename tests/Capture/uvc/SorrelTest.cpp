@@ -63,6 +63,19 @@ TEST_F(Sorrel, LeavesTheLightAloneWhenToldTo) {
   const auto camera = open(R"({"use_current_sorrel_settings": "yes", "ir_alignment_optimised": true})");
   EXPECT_FALSE(camera->supports_auto_exposure());
   EXPECT_THAT(written(), ElementsAre("5=90", "3=768", "4=384", "102=1", "5=90", "3=768", "4=384"));
+  camera->reset_exposure();
+  SelectionAttributes attributes = camera->get_selection_attributes();
+  EXPECT_TRUE(camera->applySelectionAttributes(attributes));
+  EXPECT_THAT(written(), IsEmpty());
+
+  // Unless somebody asks for it, and until then.
+  attributes.frameSubtraction.value = true;
+  attributes.framerate.value = 45;
+  EXPECT_TRUE(camera->applySelectionAttributes(attributes));
+  EXPECT_THAT(written(), ElementsAre("vesk 18: 0e 64 03", "221=0", "107=0", "vesk 3: 02"));
+  attributes = camera->get_selection_attributes();
+  EXPECT_TRUE(camera->applySelectionAttributes(attributes));
+  EXPECT_THAT(written(), ElementsAre("vesk 3: 00"));
 }
 
 TEST_F(Sorrel, TakesWhatTheModelSelectionChose) {

@@ -250,7 +250,7 @@ TEST_F(HandTrackerTest, AdjustsTheExposureWhereItShould) {
   tracker->set_evaluator(model(never));
   for (int i = 0; i < 3; ++i) next();
   EXPECT_EQ(exposure_steps, 0);
-  tracker->set_auto_exposure_enabled(true);
+  tracker->set_auto_exposure_enabled(true, TrackingMode::Desktop);
   for (int i = 0; i < 3; ++i) next();
   EXPECT_EQ(exposure_steps, 1);
   EXPECT_EQ(errorOf([&] { next(3); }),
@@ -339,6 +339,17 @@ TEST_F(HandTrackerTest, RunsModelsSideBySide) {
   }
   done = true;
   reader.join();
+
+  // A new model that hasn't had its turn yet is the one that goes on, also where no frame suits the old one.
+  for (const bool subtracting : {true, false}) {
+    tracker->set_evaluator(model(always, subtracting));
+    std::vector<std::unique_ptr<IEvaluator>> one;
+    one.push_back(model(always));
+    tracker->set_multi_model_evaluators(std::move(one));
+    tracker->clear_multi_model_evaluators();
+    EXPECT_EQ(tracker->frame_subtraction_state(),
+              subtracting ? FrameSubtractionState::On : FrameSubtractionState::Off);
+  }
 
   const auto unused = make();
   unused->set_multi_model_evaluators({});
