@@ -1,8 +1,10 @@
 #include "TrackingRunner/MessageApplier.h"
 
+#include <algorithm>
 #include <mutex>
 #include <utility>
 
+#include "HintResolver/Hints.h"
 #include "log/Log.h"
 
 namespace vesk::tracking_runner {
@@ -139,10 +141,7 @@ void MessageApplier::reload(const ReloadMessage& message) {
     const std::lock_guard lock(state_.mutex);
     mode = state_.status.tracking_mode;
     changed |= update(mode, message.tracking_mode);
-    if (update(state_.requested_hints, message.hints)) {
-      changed = true;
-      state_.frame_rate_is_newer = false;
-    }
+    changed |= update(state_.hints, message.hints);
     changed |= update(state_.model_preference, message.model_preference);
   }
   if (changed) return models_.startSwitch(mode, message.thresholds.has_value());
@@ -244,7 +243,8 @@ void MessageApplier::setFrameRate(const MessageQueue::Item& message) {
   {
     const std::lock_guard lock(state_.mutex);
     state_.requested_frame_rate = fps;
-    state_.frame_rate_is_newer = true;
+    for (std::vector<std::string>* hints : {&state_.hints.valid, &state_.active_hints})
+      hints->erase(std::remove_if(hints->begin(), hints->end(), qm::Hints::setsFrameRate), hints->end());
   }
   state_.settings.push(message);
 }

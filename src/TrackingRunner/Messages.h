@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "DataStructures/CameraOrientation.h"
+#include "DataStructures/DeviceHints.h"
 #include "DataStructures/MaskConfig.h"
 #include "DataStructures/TrackingMode.h"
 #include "Evaluator/ClassifierThreshold.h"
@@ -111,7 +112,7 @@ using BrightnessMessage = ValueMessage<Message::Brightness, float>;
 /// Selects a model anew when something given here differs from what the runner has, or always when forced.
 class ReloadMessage : public ControlMessage<Message::Reload> {
  public:
-  ReloadMessage(std::optional<TrackingMode> tracking_mode, std::optional<std::vector<std::string>> hints,
+  ReloadMessage(std::optional<TrackingMode> tracking_mode, std::optional<DeviceHints> hints,
                 std::optional<std::string> model_preference, std::optional<ThresholdMap> thresholds)
       : tracking_mode(tracking_mode),
         hints(std::move(hints)),
@@ -127,7 +128,7 @@ class ReloadMessage : public ControlMessage<Message::Reload> {
         force(first.force || second.force) {}
 
   const std::optional<TrackingMode> tracking_mode;
-  const std::optional<std::vector<std::string>> hints;
+  const std::optional<DeviceHints> hints;
   const std::optional<std::string> model_preference;
   const std::optional<ThresholdMap> thresholds;
   const bool force = false;

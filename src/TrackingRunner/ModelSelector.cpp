@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "HintResolver/HintResolver.h"
+#include "HintResolver/Hints.h"
 #include "log/Log.h"
 
 namespace vesk::tracking_runner {
@@ -121,7 +122,7 @@ std::optional<ModelSelector::Choice> ModelSelector::choose(const std::vector<Mod
   {
     const std::lock_guard lock(state_.mutex);
     if (state_.model_preference) hints.push_back("model_id:" + *state_.model_preference);
-    hints.insert(hints.end(), state_.requested_hints.begin(), state_.requested_hints.end());
+    hints.insert(hints.end(), state_.hints.valid.begin(), state_.hints.valid.end());
   }
   VESK_LOG_DEBUG(console, "Requested hints:");
   for (const std::string& hint : hints) VESK_LOG_DEBUG(console, "- {}", hint);
@@ -180,9 +181,11 @@ bool ModelSelector::applyAttributes(const Choice& choice) const {
   state_.settings.drop(Message::Framerate);
   {
     const std::lock_guard lock(state_.mutex);
-    // Only newer hints weigh more than what the user has asked for.
-    const bool is_hinted = attributes.framerate.locked && !state_.frame_rate_is_newer;
-    if (state_.requested_frame_rate && !is_hinted) attributes.framerate.value = state_.requested_frame_rate;
+    // The user may have asked for it since the hints were looked at.
+    const auto& hints = state_.hints.valid;
+    const bool is_hinted = std::any_of(hints.begin(), hints.end(), qm::Hints::setsFrameRate);
+    if (state_.requested_frame_rate && !(is_hinted && attributes.framerate.locked))
+      attributes.framerate.value = state_.requested_frame_rate;
   }
   return state_.device->applySelectionAttributes(attributes);
 }

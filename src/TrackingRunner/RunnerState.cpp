@@ -102,7 +102,7 @@ void RunnerState::applyThresholds() {
     const std::lock_guard lock(mutex);
     if (has_thresholds) throw;
     // Native models take them only when they were loaded with some.
-    const std::optional<std::vector<std::string>> same_hints;
+    const std::optional<DeviceHints> same_hints;
     const std::optional<std::string> same_model;
     messages.push(std::make_shared<ReloadMessage>(std::nullopt, same_hints, same_model, latest));
   }

@@ -70,15 +70,14 @@ struct RunnerState {
   TrackingRunner::Status status;  ///< but for `tracking`
   std::shared_ptr<const Calibration> calibration;
   TransformSet transforms;  ///< those of the calibration
-  std::vector<std::string> requested_hints;
+  DeviceHints hints;
   std::vector<std::string> active_hints;
   std::vector<ModelInfo> active_models;
   std::optional<std::string> model_preference;
   std::string specific_model_path;             ///< of the one archive to choose from, if not empty
   ThresholdMap thresholds;                     ///< of clients
   bool has_thresholds = false;                 ///< The running model was loaded with some.
-  std::optional<double> requested_frame_rate;  ///< by the user
-  bool frame_rate_is_newer = false;            ///< than the requested hints
+  std::optional<double> requested_frame_rate;  ///< by the user; valid hints weigh more
 
  private:
   std::atomic<bool> broken_device_reported_ = false;

@@ -182,7 +182,7 @@ bool TrackingRunner::setModel(const std::string& name) {
 
 std::vector<std::string> TrackingRunner::getRequestedHints() const {
   const std::lock_guard lock(state_->mutex);
-  return state_->requested_hints;
+  return state_->hints.requested;
 }
 
 std::vector<std::string> TrackingRunner::getActiveHints() const {

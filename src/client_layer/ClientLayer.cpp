@@ -231,6 +231,20 @@ bool ClientLayer::set_camera_orientation(uint32_t device_id, CameraOrientation o
   return is_known;
 }
 
+bool ClientLayer::set_frame_rate(uint32_t device_id, double fps) {
+  bool is_known = false;
+  change_settings([&] {
+    const DeviceRecord* device = find_device(device_id);
+    is_known = device != nullptr;
+    if (!is_known) return;
+    const std::string& serial = device->camera_serial();
+    config_.set_fps(serial, fps, device->hints.value_or(DeviceHints()).requested);
+    frame_rate_choices_[serial] = ClientStatus::Clock::now();
+    configure(device->camera_id(), &ConfigureTracking::frame_rate, fps);
+  });
+  return is_known;
+}
+
 bool ClientLayer::is_paused() const {
   const std::lock_guard lock(mutex_);
   return paused_;

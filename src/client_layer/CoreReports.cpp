@@ -105,13 +105,6 @@ void ClientLayer::process(const DeviceTemperatureEvent& event) {
 
 // ---- The state of devices ----
 
-void ClientLayer::process(const FramerateUpdate& event) {
-  if (const DeviceRecord* device = find_device(event.device_id))
-    config_.set_fps(device->camera_serial(), event.frame_rate);
-  else
-    VESK_LOG_ERROR(console, "Attempted to update FPS for non-existent device");
-}
-
 void ClientLayer::process(const TrackingStatus& event) {
   const auto found = devices_.find(event.device_id);
   if (found == devices_.end()) {

@@ -42,7 +42,8 @@ void CoreLayer::process(const StopTracking& event) {
 }
 
 void CoreLayer::process(const AggregateHintsUpdate& event) {
-  for (const std::string& hint : event.hints) VESK_LOG_INFO(console, "Hint received in core layer: {}", hint);
+  for (const std::string& hint : event.hints.requested)
+    VESK_LOG_INFO(console, "Hint received in core layer: {}", hint);
   if (const Runner runner = findRunner(event.device_id))
     push<ReloadMessage>(*runner, std::nullopt, event.hints, std::nullopt, std::nullopt);
 }

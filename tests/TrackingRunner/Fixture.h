@@ -334,7 +334,7 @@ class TrackingRunnerTest : public testing::Test {
     runner->start();
   }
 
-  void reload(std::optional<TrackingMode> mode, std::optional<std::vector<std::string>> hints,
+  void reload(std::optional<TrackingMode> mode, std::optional<DeviceHints> hints,
               std::optional<std::string> preference) {
     push<ReloadMessage>(mode, hints, preference, std::optional<ThresholdMap>());
   }

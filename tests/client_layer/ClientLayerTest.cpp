@@ -252,10 +252,11 @@ TEST_F(ClientLayerTest, TellsModelsFromTheirCamera) {
 
   layer->set_image_mask(9, {0.25F, 0, 0, 0, 0});
   for (const uint32_t id : {1, 8, 9}) EXPECT_EQ(layer->get_image_mask(id).lower_fraction, 0.25F);
-  report<FramerateUpdate>(1, 60.0);
-  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: mask=0.25"));
+  EXPECT_TRUE(layer->set_frame_rate(9, 60));
+  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: mask=0.25", "configure 1: fps=60"));
   plug({1});
-  EXPECT_THAT(core.takeRequests(), Contains(HasSubstr("mask=0.25 exposure=false fps=60")));
+  EXPECT_THAT(core.takeRequests(),
+              Contains(HasSubstr("configure 1: fixed-normal mask=0.25 exposure=false fps=60")));
 }
 
 TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
@@ -378,6 +379,46 @@ TEST_F(ClientLayerTest, CollectsTheHintsOfADevice) {
   ask<ClassifierThresholdsUpdate>(2, kNone, 0.5F, 0.25F);
   ask<ClassifierThresholdsUpdate>(2, "S1", 0.5F, 0.25F);
   EXPECT_THAT(core.takeRequests(), ElementsAre("thresholds 2: 0.5 0.25"));
+}
+
+/// Either of them: a user who has chosen one, or a client's hint.
+TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
+  using Hints = std::vector<std::string>;
+  const auto hint = [this](ClientId client, const Hints& hints) {
+    ask<DeviceHintsUpdate>(client, kNone, hints);
+    const Hints requests = core.takeRequests();
+    return requests.empty() ? "" : requests.back();
+  };
+  start(R"({"default_hints": ["low_resource_usage"]})");
+  plug({1});
+  for (const ClientId client : {1, 2}) connect(client, false);
+  core.takeRequests();
+  EXPECT_EQ(hint(1, {"low_resource_usage"}), "");
+  EXPECT_TRUE(layer->set_frame_rate(1, 60));
+  EXPECT_THAT(core.takeRequests(),
+              ElementsAre("configure 1: fps=60", "hints 1: low_resource_usage, valid: "));
+  EXPECT_EQ(hint(1, {"low_resource_usage", "a"}), "hints 1: low_resource_usage a, valid: a");
+  EXPECT_EQ(hint(2, {"fast_hand_motion"}),
+            "hints 1: low_resource_usage a fast_hand_motion, valid: a fast_hand_motion");
+  EXPECT_EQ(hint(2, {}), "hints 1: low_resource_usage a, valid: a");
+  EXPECT_EQ(hint(1, {}), "hints 1: low_resource_usage, valid: ") << "the settings' hint";
+  EXPECT_EQ(hint(1, {"low_resource_usage"}), "hints 1: low_resource_usage") << "told again";
+  EXPECT_TRUE(layer->set_frame_rate(1, 90));
+  plug({});
+  core.takeRequests();
+  plug({1});
+  EXPECT_THAT(core.takeRequests(), IsSupersetOf({"hints 1: low_resource_usage, valid: "}));
+
+  // After a restart, applications repeat their hints.
+  layer.reset();
+  store.emplace(settingsFile());
+  layer.emplace(core, *store);
+  layer->start();
+  plug({1});
+  connect(1, false);
+  EXPECT_EQ(hint(1, {"low_resource_usage", "a"}), "hints 1: low_resource_usage a, valid: a");
+  EXPECT_EQ(hint(1, {"a", "fast_hand_motion"}), "hints 1: a fast_hand_motion");
+  EXPECT_EQ(hint(1, {"low_resource_usage"}), "hints 1: low_resource_usage");
 }
 
 TEST_F(ClientLayerTest, SendsFramesAgainWhenACameraComesBack) {
@@ -644,7 +685,8 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
     EXPECT_EQ(core.takeRequests(), cases[i].requests) << "case " << i;
   }
   for (const float factor : {0.0F, -1.0F, NAN, INFINITY}) EXPECT_FALSE(layer->set_hand_scale_factor(factor));
-  report<FramerateUpdate>(2, 90.0);
+  EXPECT_TRUE(layer->set_frame_rate(2, 90));
+  EXPECT_FALSE(layer->set_frame_rate(3, 90));
 
   layer.reset();
   EXPECT_EQ(readSettings().ToString(),

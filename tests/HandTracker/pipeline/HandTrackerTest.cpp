@@ -175,6 +175,17 @@ TEST_F(HandTrackerTest, LaysBonesAlongTheJointsUnlessToldOtherwise) {
   }
 }
 
+/// A finger that is half bent stays as it was, so that it doesn't flicker.
+TEST_F(HandTrackerTest, RemembersWhichFingersAreExtended) {
+  left.emplace();
+  tracker->set_evaluator(model(always));
+  for (const auto& [bend, extended] :
+       {std::pair(0.1, 1u), {0.8, 1u}, {1.2, 0u}, {0.8, 0u}, {0.1, 1u}, {0.8, 1u}}) {
+    left->index_bend = bend;
+    EXPECT_EQ(next().at(0).hands()[0].digits[1].is_extended + 0, extended) << bend;
+  }
+}
+
 TEST_F(HandTrackerTest, LetsANewModelTakeOver) {
   EXPECT_FALSE(tracker->has_evaluator());
   EXPECT_TRUE(next().empty());
