@@ -1,5 +1,7 @@
 #include "recording/RecordedCamera.h"
 
+#include <cmath>
+
 #include "utility/Value.h"
 
 namespace vesk {
@@ -13,7 +15,7 @@ RecordedCamera::RecordedCamera(const Value& calibration) {
   const Value camera = calibration.get(kMember);
   type = camera.getOr<std::string>("type", "");
   fps = camera.getOptional<double>("fps");
-  if (!(fps > 0)) fps.reset();
+  if (!(fps > 0) || std::isinf(*fps)) fps.reset();
   tracking_mode = TrackingModeFromString(camera.getOr<std::string>("tracking_mode", ""));
   inverted = camera.getOptional<bool>("inverted");
 }

@@ -22,7 +22,7 @@ struct RecordingSettings {
   std::optional<uint64_t> frame_count = {};
   /// Starts the next file whenever one is complete.
   bool repeat = false;
-  /// Nothing that a client asks for: what the camera is used in.
+  /// In which the camera runs. Its runner fills that in, whatever the client asks for.
   std::optional<TrackingMode> tracking_mode = {};
 };
 
