@@ -227,6 +227,25 @@ TEST(Connection, GivesUpOnAPeerThatDoesNotRead) {
   }
 }
 
+TEST(Connection, DeliversWhatAPeerHasAskedForBeforeItLeft) {
+  Service service;
+  const auto client = std::make_unique<RawClient>(service);
+  service.diary.first(1);
+  std::vector<std::string> expected{"client"};
+  std::string requests;
+  for (int i = 0; i < 3 * Connection::kMostWork; ++i) {
+    requests += frame(1, std::to_string(i));
+    expected.push_back("1:" + std::to_string(i));
+  }
+  expected.push_back("lost");
+  service.diary.react = [&](const std::shared_ptr<Connection>& connection) {
+    client->socket.close();
+    connection->answer(1, std::string("too late"));
+  };
+  client->write(requests);
+  EXPECT_EQ(service.diary.first(expected.size()), expected);
+}
+
 TEST(Connection, TakesLittleMemoryForManyShortFrames) {
   Service service;
   RawClient client(service);
