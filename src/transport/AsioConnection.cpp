@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <asio/read.hpp>
 #include <asio/steady_timer.hpp>
+#include <new>
 #include <stdexcept>
 #include <string>
 #include <utility>
@@ -251,10 +252,11 @@ bool AsioConnection<Stream>::write(std::uint64_t session, const Frame* frames, s
   return true;
 }
 
-/// Called with `writeMutex_` held. False when the peer lets too much wait, and when the context has stopped.
+/// Called with `writeMutex_` held. False when the peer lets too much wait, when memory is short, and when the
+/// context has stopped.
 template <class Stream>
 bool AsioConnection<Stream>::enqueue(std::uint64_t session, const Buffers& buffers, std::size_t sent,
-                                     Completion completed) {
+                                     Completion completed) try {
   if (unsent_.memory() > kMostUnsent) return false;
   const auto write = [self = self(), session] {
     std::lock_guard lock(self->writeMutex_);
@@ -268,6 +270,8 @@ bool AsioConnection<Stream>::enqueue(std::uint64_t session, const Buffers& buffe
   }
   if (completed) unsent_.notify(std::move(completed));
   return true;
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 /// Called with `writeMutex_` held.
