@@ -92,7 +92,7 @@ TEST_F(PlaybackHandlerTest, AddsAndRemovesDevices) {
 TEST_F(PlaybackHandlerTest, AnswersWhenTheDeviceCanBeUsedOrHasFailed) {
   for (uint32_t id = 1; id <= 5; ++id) {
     ask(*handler, R"({"type":"AddFakeDevice","payload":{"video":"a.bin2"}})");
-    EXPECT_TRUE(core->SetFramerate(id, 20));
+    EXPECT_TRUE(core->SetExposure(id, 1000, true));
     EXPECT_TRUE(clients->set_camera_orientation(id, CameraOrientation::FixedInverted));
   }
   broken_device = 6;
