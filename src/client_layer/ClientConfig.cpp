@@ -145,7 +145,8 @@ ClientConfig::Camera ClientConfig::read_camera(const Value& entry) {
   camera.mask = GetMask(entry, kCameraMask);
   camera.tracking_mode = TrackingModeFromString(text(settings::kTrackingMode.key, ""));
   camera.fps = entry.getOptional<double>(settings::kFps.key);
-  camera.hints_before_fps = GetTexts(entry.getArray(settings::kHintsBeforeFps.key, {}));
+  const Value hints = entry.get(settings::kHintsBeforeFps.key);
+  if (hints.is<Value::Array>()) camera.hints_before_fps = GetTexts(hints.asArray());
   return camera;
 }
 

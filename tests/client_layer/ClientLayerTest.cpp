@@ -727,7 +727,7 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
       const std::string settings :
       {"", "{", "[1]", "5", R"({"cameras": [], "default_hints": "d", "mandatory_hints": {}, "own": 1})",
        R"({"cameras": {"S1": 7}, "scale_factor": 0, "default_camera_orientation": "up", "own": 1})",
-       R"({"cameras": {"S1": {"camera_orientation": "up", "fps": "x"}}, "scale_factor": "nan", "own": 1})"}) {
+       R"({"cameras": {"S1": {"camera_orientation": "up", "fps": "x", "hints_before_fps": 5}}, "scale_factor": "nan", "own": 1})"}) {
     SCOPED_TRACE(settings);
     start(settings);
     connect(1, false);
