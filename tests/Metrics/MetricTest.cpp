@@ -1,16 +1,42 @@
 #include <gmock/gmock.h>
+#include <stdlib.h>
 
+#include <fstream>
+#include <iterator>
+#include <string>
 #include <thread>
 
 #include "Metrics/MetricProvider.h"
 #include "Metrics/StatsCounterSet.h"
 #include "Metrics/ValueMetric.h"
+#include "support/TemporaryFolder.h"
 
 using namespace qm;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using Integers = ValueMetric<std::int64_t>;
+
+namespace {
+
+/// What has been reported since it was made. The log opens its file once for all tests.
+class Reports {
+ public:
+  Reports() : start_(read().size()) {}
+  std::string text() const { return read().substr(start_); }
+
+ private:
+  static std::string read() {
+    static const vesk::test::TemporaryFolder folder;
+    setenv("OSTREL_LOGDIR", folder.c_str(), 1);
+    std::ifstream file(folder / "tracker_log.txt");
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+
+  const size_t start_;
+};
+
+}  // namespace
 
 TEST(ValueMetric, ShowsItsLastValue) {
   Integers frames;
@@ -76,7 +102,7 @@ TEST(ValueMetric, ComputesStatistics) {
 }
 
 TEST(MetricProvider, ReportsByName) {
-  testing::internal::CaptureStdout();
+  const Reports reports;
   {
     const auto provider = MetricProvider::Create("core_layer", "Core Layer");
     provider->addMetric<Integers>("frame_id")->enable();
@@ -89,10 +115,9 @@ TEST(MetricProvider, ReportsByName) {
     MetricProvider::Get("core_layer")->Report();
   }
   EXPECT_EQ(MetricProvider::Get("core_layer"), nullptr);
-  EXPECT_THAT(
-      testing::internal::GetCapturedStdout(),
-      testing::ContainsRegex("qm::MetricProvider::Report.*Core Layer Report:\n.* - b : Disabled\n.* - "
-                             "frame_id : 0\n"));
+  EXPECT_THAT(reports.text(), testing::ContainsRegex(
+                                  "qm::MetricProvider::Report.*Core Layer Report:\n.* - b : Disabled\n.* - "
+                                  "frame_id : 0\n"));
 }
 
 /// As when a new model takes over from an old one.
@@ -109,14 +134,14 @@ TEST(StatsCounterSet, ReportsByName) {
   auto& set = vesk::StatsCounterSet::instance();
   set.counter("b") = UINT64_MAX;
   set.counter("A") = 1;
-  testing::internal::CaptureStdout();
+  const Reports reports;
   set.logStats();
-  EXPECT_THAT(testing::internal::GetCapturedStdout(),
+  EXPECT_THAT(reports.text(),
               testing::ContainsRegex("Counter Report:\n.* - A : 1\n.* - b : 18446744073709551615\n"));
 }
 
 TEST(Diagnostics, ReportWhileOthersMeasure) {
-  testing::internal::CaptureStdout();
+  const Reports reports;
   std::atomic<bool> done = false;
   std::thread component([&done] {
     while (!done) {
@@ -137,5 +162,5 @@ TEST(Diagnostics, ReportWhileOthersMeasure) {
   }
   done = true;
   component.join();
-  EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr("Counter Report:"));
+  EXPECT_THAT(reports.text(), HasSubstr("Counter Report:"));
 }
