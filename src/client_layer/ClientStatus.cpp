@@ -44,6 +44,13 @@ void ClientStatus::set_device(uint32_t device_id, const std::string& serial) {
   state.serial = serial;
 }
 
+void ClientStatus::move_device(uint32_t device_id, uint32_t new_id) {
+  auto state = device_states_.extract(device_id);
+  if (!state) return;
+  state.key() = new_id;
+  device_states_.insert(std::move(state));
+}
+
 std::string ClientStatus::serial(DeviceId device_id) const {
   const ClientDeviceState* state = find_state(device_id);
   return state ? state->serial : "";

@@ -35,6 +35,8 @@ class ClientStatus {
 
   /// Gives a device a state. A new one starts with what the client wants of all devices' images.
   void set_device(uint32_t device_id, const std::string& serial);
+  /// The device has another id now.
+  void move_device(uint32_t device_id, uint32_t new_id);
   std::string serial(DeviceId device_id) const;
 
   bool images(DeviceId device_id) const;

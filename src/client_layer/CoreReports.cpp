@@ -1,6 +1,5 @@
 // What the client layer does when the core layer reports something.
 #include <algorithm>
-#include <iterator>
 #include <set>
 #include <utility>
 
@@ -146,18 +145,31 @@ void ClientLayer::process(const CoreDeviceList& event) {
   for (const auto& [id, client] : clients_) send_device_list(id, client.status);
 }
 
+/// A device may have left and come back under another id since the last list. Its clients, who know it by its
+/// serial number, haven't noticed and keep it.
 void ClientLayer::remove_devices_except(const std::vector<DeviceInfo>& devices) {
   std::set<uint32_t> listed;
-  for (const DeviceInfo& info : devices) listed.insert(info.device_id);
-  const auto is_gone = [&](uint32_t device_id) { return listed.count(device_id) == 0; };
-
-  for (auto& [id, client] : clients_) {
-    auto& subscriptions = client.devices;
-    subscriptions.erase(std::remove_if(subscriptions.begin(), subscriptions.end(), is_gone),
-                        subscriptions.end());
+  std::map<std::string, uint32_t> ids;
+  for (const DeviceInfo& info : devices) {
+    listed.insert(info.device_id);
+    ids.emplace(info.serial_number, info.device_id);
   }
-  for (auto device = devices_.begin(); device != devices_.end();)
-    device = is_gone(device->first) ? devices_.erase(device) : std::next(device);
+
+  for (auto device = devices_.begin(); device != devices_.end();) {
+    const auto old = device++;
+    if (listed.count(old->first) != 0) continue;
+    const auto successor = ids.find(old->second.info.serial_number);
+    for (auto& [id, client] : clients_) {
+      if (successor != ids.end()) client.status.move_device(old->first, successor->second);
+      const auto subscription = std::find(client.devices.begin(), client.devices.end(), old->first);
+      if (subscription == client.devices.end()) continue;
+      if (successor == ids.end() || client.isSubscribedTo(successor->second))
+        client.devices.erase(subscription);
+      else
+        *subscription = successor->second;
+    }
+    devices_.erase(old);
+  }
 }
 
 void ClientLayer::configure_new_device(DeviceInfo& device) {

@@ -224,6 +224,32 @@ TEST_F(ClientLayerTest, KeepsWhatClientsWantWhileDevicesComeAndGo) {
   EXPECT_EQ(clientsOf(), (Clients{{7, 2}})) << "the newest when none gives hands";
 }
 
+/// To a client, a device is its serial number: it can't notice that another id has come with one list.
+TEST_F(ClientLayerTest, KeepsSubscriptionsToDevicesThatComeBack) {
+  constexpr uint32_t kImages = 2;
+  plug({1, 2});
+  connect(1, true);
+  subscribe(1, {"S1", "S2"});
+  ask<PolicyFlagUpdate>(1, kImages, 0, "S1");
+  ask<DeviceHintsUpdate>(1, "S1", std::vector<std::string>{"a"});
+  core.takeRequests();
+  takeNews();
+
+  std::vector<DeviceInfo> devices{device(2), device(5)};
+  devices.back().serial_number = "S1";
+  report<CoreDeviceList>(devices);
+  reportHands(5);
+  EXPECT_THAT(takeNews(), ElementsAre("devices [1] S2 S1", "hands [1] S1"));
+  EXPECT_THAT(core.takeRequests(),
+              ElementsAre("configure 5: fixed-normal mask=0", "configure 5: images=true markers=false",
+                          "hints 5: a", "start 5"));
+
+  plug({2});  // this one it notices
+  report<CoreDeviceList>(devices);
+  reportHands(5);
+  EXPECT_THAT(takeNews(), ElementsAre("devices [1] S2", "devices [1] S2 S1"));
+}
+
 /// Settings of a camera that runs several models are the camera's, or refused.
 TEST_F(ClientLayerTest, TellsModelsFromTheirCamera) {
   constexpr uint32_t kImages = 2, kHmd = 4;
