@@ -121,23 +121,28 @@ void ClientLayer::process(const TrackingStatus& event) {
   device.running = event.tracking;
   device.can_track = event.can_track;
   device.camera_orientation = event.camera_orientation;
-  const TrackingMode old_mode = std::exchange(device.tracking_mode, event.tracking_mode);
-
-  for (auto& [id, client] : clients_) {
-    if (!client.isSubscribedTo(event.device_id)) continue;
-    const bool changes_policy = client.status.set_tracking_mode(event.device_id, event.tracking_mode);
-    if (!changes_policy && event.tracking_mode == old_mode) continue;
-    VESK_LOG_INFO(console, "Tracking mode has been changed to {} for device {} (client {})",
-                  TrackingModeToString(event.tracking_mode), event.device_id, id);
-    send_policy_flags(id, client.status, event.device_id);
-  }
+  update_tracking_mode(device, event.tracking_mode);
   follow_wishes();
+}
+
+void ClientLayer::update_tracking_mode(DeviceInfo& device, TrackingMode mode) {
+  const TrackingMode old_mode = std::exchange(device.tracking_mode, mode);
+  for (auto& [id, client] : clients_) {
+    if (!client.isSubscribedTo(device.device_id)) continue;
+    const bool changes_policy = client.status.set_tracking_mode(device.device_id, mode);
+    if (!changes_policy && mode == old_mode) continue;
+    VESK_LOG_INFO(console, "Tracking mode has been changed to {} for device {} (client {})",
+                  TrackingModeToString(mode), device.device_id, id);
+    send_policy_flags(id, client.status, device.device_id);
+  }
 }
 
 void ClientLayer::process(const CoreDeviceList& event) {
   remove_devices_except(event.devices);
   for (const DeviceInfo& info : event.devices) {
     const auto [device, is_new] = devices_.try_emplace(info.device_id);
+    // The list may know of another mode before its report comes.
+    if (!is_new) update_tracking_mode(device->second.info, info.tracking_mode);
     device->second.info = info;
     if (is_new && !info.camera) configure_new_device(device->second.info);
   }
