@@ -10,13 +10,13 @@ namespace {
 
 constexpr uint32_t kModeFlags = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFlag_ScreenTop;
 
-uint32_t FlagOf(TrackingMode mode) {
+}  // namespace
+
+uint32_t PolicyFlagOf(TrackingMode mode) {
   if (mode == TrackingMode::Hmd) return eVeskPolicyFlag_HeadMountedTracking;
   if (mode == TrackingMode::Screentop) return eVeskPolicyFlag_ScreenTop;
   return 0;
 }
-
-}  // namespace
 
 const ClientStatus::ClientDeviceState* ClientStatus::find_state(DeviceId device_id) const {
   if (!multi_device_aware || !device_id) return &default_state_;
@@ -103,7 +103,7 @@ void ClientStatus::apply_tracking_mode_flags(DeviceId device_id, uint32_t set, u
 
 bool ClientStatus::set_tracking_mode(DeviceId device_id, TrackingMode mode) {
   ClientDeviceState* state = find_state(device_id);
-  return state && std::exchange(state->mode_flags, FlagOf(mode)) != FlagOf(mode);
+  return state && std::exchange(state->mode_flags, PolicyFlagOf(mode)) != PolicyFlagOf(mode);
 }
 
 void ClientStatus::remember_tracking_mode(DeviceId device_id, uint32_t set, uint32_t clear) {

@@ -12,6 +12,9 @@
 
 namespace vesk {
 
+/// The `eVeskPolicyFlag` bit that stands for a tracking mode, if any.
+uint32_t PolicyFlagOf(TrackingMode mode);
+
 /// Where a client has the origin of its coordinates.
 enum class ClientOrigin : int32_t { DeviceCenter = 0, PrimaryCamera = 1 };
 

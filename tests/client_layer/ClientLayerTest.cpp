@@ -328,6 +328,25 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
   report<TrackingStatus>(status);
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -", "policy [2] 264 S7"));
 
+  // The next list of devices may tell of a new mode before its report comes.
+  ask<PolicyFlagUpdate>(2, kHmd, kScreentop, kNone);
+  DeviceInfo changed = device(7);
+  changed.tracking_mode = status.tracking_mode = TrackingMode::Hmd;
+  report<CoreDeviceList>(std::vector<DeviceInfo>{changed});
+  report<TrackingStatus>(status);
+  EXPECT_THAT(takeNews(),
+              ElementsAre("policy [1] 12 -", "policy [2] 12 S7", "devices [1] S7", "devices [2] S7"));
+
+  // Clients may ask about a device that they don't use, or no longer.
+  connect(3, true);
+  subscribe(2, {});
+  status.tracking_mode = TrackingMode::Screentop;
+  report<TrackingStatus>(status);
+  takeNews();
+  for (const ClientId client : {2, 3}) ask<PolicyFlagUpdate>(client, 0, 0, "S7");
+  EXPECT_THAT(takeNews(), ElementsAre("policy [2] 264 S7", "policy [3] 264 S7"));
+
+  core.takeRequests();
   ask<LegacyPolicyFlagUpdate>(1, 264);  // as it is
   EXPECT_THAT(core.takeRequests(), IsEmpty());
   ask<LegacyPolicyFlagUpdate>(1, 0);
