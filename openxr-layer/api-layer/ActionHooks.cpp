@@ -90,7 +90,11 @@ XrResult ZorvalithApiLayer::SuggestInteractionProfileBindings(
 
     if (layer.IsServedByLayer(profile)) {
       LAYER_LOG_DEBUG("Path '{}' intercepted by API Layer and being handled.", profile);
-      layer.actions_.SetSuggestedBindings(profilePath, ReadBindings(layer.instance_, *suggestion));
+      std::vector<Binding> bindings = ReadBindings(layer.instance_, *suggestion);
+      if (std::any_of(bindings.begin(), bindings.end(),
+                      [&](const Binding& binding) { return layer.actions_.IsAttached(binding.action); }))
+        return XR_ERROR_ACTIONSETS_ALREADY_ATTACHED;
+      layer.actions_.SetSuggestedBindings(profilePath, std::move(bindings));
       return XR_SUCCESS;
     }
     LAYER_LOG_DEBUG("Path '{}' passed down to be handled by runtime.....", profile);

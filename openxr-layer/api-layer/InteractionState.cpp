@@ -109,6 +109,14 @@ bool InteractionState::IsAttached(XrSession session, XrActionSet actionSet) cons
   return std::any_of(begin, end, [&](const auto& entry) { return entry.second == actionSet; });
 }
 
+bool InteractionState::IsAttached(XrAction action) const {
+  const std::lock_guard lock(mutex_);
+  const auto known = actions_.find(action);
+  return known != actions_.end() && std::any_of(attached_.begin(), attached_.end(), [&](const auto& entry) {
+           return entry.second == known->second.actionSet;
+         });
+}
+
 std::vector<Binding> InteractionState::GetBindings(XrPath profile) const {
   const std::lock_guard lock(mutex_);
   const auto found = bindings_.find(profile);

@@ -64,6 +64,8 @@ class InteractionState {
   std::string NameOf(XrActionSet actionSet) const;
   std::optional<ActionSpace> FindSpace(XrSpace space) const;
   bool IsAttached(XrSession session, XrActionSet actionSet) const;
+  /// Whether its set belongs to any session: its bindings can't change any more.
+  bool IsAttached(XrAction action) const;
 
   /// In the order of the suggestion.
   std::vector<Binding> GetBindings(XrPath profile) const;

@@ -78,7 +78,8 @@ DeviceLayer::DeviceLayer(std::vector<std::shared_ptr<CaptureDeviceManager>> mana
   });
 }
 
-DeviceLayer::~DeviceLayer() {
+void DeviceLayer::Stop() {
+  if (!worker_.joinable()) return;
   for (const auto& manager : managers_) manager->shutdown();
   asio::post(*queue_, [this] { queue_->stop(); });  // after what is queued already
   worker_.join();
@@ -154,6 +155,7 @@ void DeviceLayer::PopulateCache() {
   devices_.clear();
   for (uint32_t id : ids) {
     const auto device = FindDevice(id);
+    if (!device) continue;  // taken out meanwhile: the next change finds it again
     if (in_use.count(id) && HasEnded(device)) {
       // It left and came back before anybody looked, and its users have given it up. So it leaves now and
       // comes back as a new object with the next change.
@@ -161,7 +163,7 @@ void DeviceLayer::PopulateCache() {
       OnDeviceChange();
       continue;
     }
-    const bool ready = device && OpenDevice(device, id);
+    const bool ready = OpenDevice(device, id);
     if (ready) devices_[id] = device;
     // A camera that isn't ready leaves its id out, so that the next change tries it again.
     if (ready || !IsCamera(device)) device_ids_.push_back(id);

@@ -29,8 +29,11 @@ class DeviceLayer : public IDeviceLayer {
   /// `VESK_NO_FAKE_CAPTURE` may rule out. Throws when no manager can be used.
   explicit DeviceLayer(std::vector<std::shared_ptr<CaptureDeviceManager>> managers = {},
                        bool allow_uvc = true, bool allow_fake = true);
-  /// Waits for a firmware update in progress.
-  ~DeviceLayer() override;
+  /// Stops.
+  ~DeviceLayer() override { Stop(); }
+
+  /// Looks for no device any more. Waits for a firmware update in progress, and begins none.
+  void Stop();
 
   std::vector<uint32_t> GetDeviceIds() const override;
   std::shared_ptr<CaptureDevice> GetDevice(uint32_t id) const override;

@@ -75,7 +75,8 @@ void DeviceLayer::UpdateFirmware(uvc::CaptureDevice& camera, uint32_t id,
         "Your device's firmware is out of date and needs to be upgraded. Please do not unplug your "
         "device for the next 60s while we update it.",
         false);
-    if (somebody_reads) uvc::Pause(std::chrono::seconds(10));
+    for (int second = 0; somebody_reads && second < 10 && FindDevice(id); ++second)
+      uvc::Pause(std::chrono::seconds(1));
     // An update must not be interrupted. None begins once the service stops or the camera is taken out.
     if (!camera.is_open() || !FindDevice(id)) return;
     VESK_LOG_WARN(console, "Device's firmware is out of date (v{}). Attempting to update to (v{}) ...",

@@ -1,6 +1,5 @@
 #include "TrackingRunner/AuxiliaryLoop.h"
 
-#include <system_error>
 #include <utility>
 
 #include "Metrics/StatsCounterSet.h"
@@ -22,7 +21,12 @@ void apply(const Message& change, CaptureDevice& device) {
   if (change.type() == Message::Gain) device.set_gain(valueOf<GainMessage>(change));
   if (change.type() == Message::LedPulseWidth)
     device.set_led_pulse_width(valueOf<LedPulseWidthMessage>(change));
-  if (change.type() == Message::ISPEnabled) device.set_isp_enabled(valueOf<ISPEnabledMessage>(change));
+  if (change.type() == Message::ExposureReset) device.reset_exposure();
+  if (change.type() == Message::ISPEnabled) {
+    // It also sets the gain, which somebody may have changed since.
+    const bool enabled = valueOf<ISPEnabledMessage>(change);
+    if (device.is_isp_enabled() != enabled) device.set_isp_enabled(enabled);
+  }
   if (change.type() == Message::Exposure) {
     const auto& [exposure, force] = valueOf<ExposureMessage>(change);
     device.set_exposure(exposure, force);
@@ -53,12 +57,7 @@ AuxiliaryLoop::AuxiliaryLoop(RunnerState& state, const Config& config)
 }
 
 void AuxiliaryLoop::start() {
-  try {
-    thread_ = platform::Thread("auxiliary", [this] { run(); });
-  } catch (const std::system_error& error) {
-    VESK_LOG_ERROR(console, "The auxiliary thread can't start: {}", error.what());
-    failed_ = true;
-  }
+  if (!thread_.joinable()) thread_ = platform::Thread("auxiliary", [this] { run(); });
 }
 
 void AuxiliaryLoop::run() {

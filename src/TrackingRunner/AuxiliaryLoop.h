@@ -15,12 +15,13 @@ namespace vesk::tracking_runner {
 /// Does on a thread of its own what would hold up the frames: applies and reads the settings of the device,
 /// asks for its temperatures and fetches its motion samples.
 ///
-/// The tracking thread starts it, and ends when it has failed.
+/// It starts before the tracking thread, which ends when it has failed.
 class AuxiliaryLoop {
  public:
   AuxiliaryLoop(RunnerState& state, const Config& config);
   ~AuxiliaryLoop() { join(); }
 
+  /// Happens once. Throws when the thread can't start.
   void start();
   /// Waits until the thread has seen the stop signal.
   void join() { thread_.join(); }

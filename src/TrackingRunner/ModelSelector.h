@@ -24,7 +24,7 @@ class ModelSelector {
   ~ModelSelector() { finishSwitch(); }
 
   /// Whether a model is in place for the mode and the requested hints. If not, the one before stays. One that
-  /// runs already is loaded again only to `renew` it. Throws what the catalogue and the device throw.
+  /// runs already is loaded again only to `renew` it.
   bool select(TrackingMode mode, bool renew = false);
 
   /// Whether there is a model that fits the device in the present mode. Not during a switch,
@@ -54,6 +54,9 @@ class ModelSelector {
   bool applyAttributes(const Choice& choice) const;
   void install(std::unique_ptr<IEvaluator> evaluator, const Choice& choice, TrackingMode mode,
                bool has_thresholds);
+  /// Each mode has its own auto exposure. One that has none begins with the camera's usual exposure. Call it
+  /// with the evaluator lock held.
+  void useMode(TrackingMode mode);
   void switchModel(TrackingMode mode, bool renew);
 
   RunnerState& state_;

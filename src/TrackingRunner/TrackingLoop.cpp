@@ -14,8 +14,12 @@ TrackingLoop::TrackingLoop(RunnerState& state, const Config& config)
       messages_(state, models_, frames_, markers_),
       auxiliary_(state, config) {}
 
-void TrackingLoop::run() {
+void TrackingLoop::start() {
   auxiliary_.start();
+  thread_ = platform::Thread("tracking", [this] { run(); });
+}
+
+void TrackingLoop::run() {
   const End end = turnUntilEnd();
   VESK_LOG_INFO(console, "tracking loop end");
   if (end == End::Failed) VESK_LOG_WARN(console, "tracking loop ended without request");
@@ -59,7 +63,7 @@ std::optional<TrackingLoop::End> TrackingLoop::turn() {
   if (state_.stop.given()) return End::Wanted;
   if (!state_.tracking) {
     // A switch finds out by itself, and may take long.
-    if (!state_.currentStatus().can_track && !models_.isSwitching()) state_.setCanTrack(models_.canSelect());
+    if (!state_.currentStatus().can_track.value_or(false) && !models_.isSwitching()) lookForModel();
     state_.messages.wait(std::chrono::seconds(1));
     return {};
   }
@@ -69,6 +73,14 @@ std::optional<TrackingLoop::End> TrackingLoop::turn() {
   }
   noteEndOfFrames();
   return endIfClosed();
+}
+
+void TrackingLoop::lookForModel() {
+  const auto bundles = state_.resources->listBundles();
+  if (std::exchange(seen_bundles_, bundles) == bundles) return;  // to read them takes a while
+  const bool found = models_.canSelect();
+  state_.setCanTrack(found);
+  if (found) state_.messages.push(std::make_shared<ControlMessage<Message::Wake>>());  // somebody may wait
 }
 
 void TrackingLoop::noteEndOfFrames() {

@@ -22,9 +22,8 @@ class TrackingLoop {
   TrackingLoop(RunnerState& state, const Config& config);
   ~TrackingLoop() { join(); }
 
-  void start() {
-    thread_ = platform::Thread("tracking", [this] { run(); });
-  }
+  /// Throws when a thread can't start; may then be called again.
+  void start();
   /// Waits until the thread has seen the stop signal.
   void join() { thread_.join(); }
 
@@ -36,6 +35,8 @@ class TrackingLoop {
   // What ends tracking, if anything
   std::optional<End> turn();
   std::optional<End> endIfClosed() const;
+  /// Begins to track with a model that has been installed since somebody asked for that.
+  void lookForModel();
   /// Tells, once, that a recording has been played to its end.
   void noteEndOfFrames();
   std::optional<End> recover(const std::exception& error);
@@ -48,6 +49,7 @@ class TrackingLoop {
   AuxiliaryLoop auxiliary_;
   Retries retries_;
   bool frames_ended_ = false;
+  std::optional<TrackingRunner::BundleTimes> seen_bundles_;  ///< when there was no model
   platform::Thread thread_;
 };
 

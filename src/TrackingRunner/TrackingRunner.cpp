@@ -14,6 +14,7 @@
 #include "TrackingRunner/RunnerState.h"
 #include "TrackingRunner/TrackingLoop.h"
 #include "log/Log.h"
+#include "platform/RegularFile.h"
 #include "resource_manager/ResourceManager.h"
 
 namespace vesk {
@@ -48,6 +49,17 @@ std::unique_ptr<IModelManager> TrackingRunner::ResourceCreator::createModelManag
   return std::make_unique<ModelManager>(ResourceManager::Get());
 }
 
+TrackingRunner::BundleTimes TrackingRunner::ResourceCreator::listBundles() {
+  const IResourceManager& resources = ResourceManager::Get();
+  BundleTimes bundles;
+  for (const std::string& name : resources.ListFiles("", "qdat", ResourceLocation::DataBundle)) {
+    std::error_code error;
+    const std::filesystem::path path = resources.ResolvePath(name, ResourceLocation::DataBundle);
+    if (platform::OpenRegularFile(path)) bundles[name] = std::filesystem::last_write_time(path, error);
+  }
+  return bundles;
+}
+
 std::unique_ptr<IModelManager> TrackingRunner::ResourceCreator::createSpecificModelManager(
     const std::string& path) {
   return std::make_unique<SpecificModelManager>(path, ResourceManager::Get());
@@ -59,8 +71,8 @@ TrackingRunner::TrackingRunner(const Config& config, Listener& listener, uint32_
     : device_(std::move(device)),
       description_(describe(*device_)),
       reports_(std::make_unique<tracking_runner::ReportGate>(listener)),
-      state_(std::make_unique<tracking_runner::RunnerState>(*this, *reports_, device_id, orientation, mask,
-                                                            std::move(resources))),
+      state_(std::make_unique<tracking_runner::RunnerState>(config, *this, *reports_, device_id, orientation,
+                                                            mask, std::move(resources))),
       loop_(std::make_unique<tracking_runner::TrackingLoop>(*state_, config)) {
   const TrackingMode mode = state_->status.tracking_mode;
   VESK_LOG_INFO(console, "Created TrackingRunner, default mode {}", TrackingModeToString(mode));
@@ -82,10 +94,10 @@ TrackingRunner::~TrackingRunner() {
 }
 
 void TrackingRunner::start() {
-  if (std::exchange(started_, true))
-    throw std::runtime_error("Tried to start a runner that was already started");
+  if (started_) throw std::runtime_error("Tried to start a runner that was already started");
   state_->reportStatus(StatusReason::TrackingStopped);
   loop_->start();
+  started_ = true;
 }
 
 void TrackingRunner::leave() {
@@ -170,7 +182,7 @@ bool TrackingRunner::setModel(const std::string& name) {
 
 std::vector<std::string> TrackingRunner::getRequestedHints() const {
   const std::lock_guard lock(state_->mutex);
-  return state_->requested_hints;
+  return state_->hints.requested;
 }
 
 std::vector<std::string> TrackingRunner::getActiveHints() const {
@@ -187,7 +199,8 @@ std::shared_ptr<const Calibration> TrackingRunner::getCalibration() const {
   return device_->get_calibration();
 }
 
-void TrackingRunner::startRecording(const RecordingSettings& settings, bool pause_tracking) {
+void TrackingRunner::startRecording(RecordingSettings settings, bool pause_tracking) {
+  settings.tracking_mode = state_->currentStatus().tracking_mode;
   state_->recording.start(settings, pause_tracking);
   using namespace tracking_runner;
   pushMessage(std::make_shared<ControlMessage<Message::Wake>>());

@@ -2,7 +2,9 @@
 
 #include <Eigen/Core>
 #include <cstdint>
+#include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <opencv2/core/mat.hpp>
 #include <optional>
@@ -81,6 +83,9 @@ class TrackingRunner {
     virtual void onDeviceClosed(uint32_t device_id) = 0;
   };
 
+  /// When each file was last changed, by name.
+  using BundleTimes = std::map<std::string, std::filesystem::file_time_type>;
+
   /// Makes what a runner works with. Tests make something simpler.
   class ResourceCreator {
    public:
@@ -94,6 +99,8 @@ class TrackingRunner {
                                                         const ThresholdMap& thresholds,
                                                         std::optional<bool> bone_length_correction);
     virtual std::unique_ptr<IModelManager> createModelManager();
+    /// The bundles that can be read, among which those of the models are.
+    virtual BundleTimes listBundles();
     /// The models of one archive. Throws when there is none at the path.
     virtual std::unique_ptr<IModelManager> createSpecificModelManager(const std::string& path);
   };
@@ -129,8 +136,10 @@ class TrackingRunner {
   TrackingRunner(const TrackingRunner&) = delete;
   TrackingRunner& operator=(const TrackingRunner&) = delete;
 
-  /// Begins idle: tracking starts with a message. Throws when called again.
+  /// Begins idle: tracking starts with a message. Throws when a thread can't start, and when called again
+  /// after it has succeeded.
   void start();
+  bool isStarted() const { return started_; }
   /// Ends the runner without waiting: it reports nothing more once this has returned.
   void leave();
   /// Ends the runner and waits for its threads. Not for those threads.
@@ -167,7 +176,7 @@ class TrackingRunner {
   std::shared_ptr<const Calibration> getCalibration() const;
 
   /// Waits for the disk. Throws when a recording runs already. `Recordings` stops it.
-  void startRecording(const RecordingSettings& settings, bool pause_tracking);
+  void startRecording(RecordingSettings settings, bool pause_tracking);
   bool isRecording() const;
 
   /// The message that makes the models run side by side. Loads them, which takes a while. Throws when one

@@ -14,11 +14,17 @@ JsonMessage Ask(ControlClient& client, const std::string& type, std::optional<Va
   return *std::move(answer);
 }
 
+JsonMessage Successful(JsonMessage answer) {
+  if (!answer.isError()) return answer;
+  std::string error = answer.getError();
+  if (error.find("Could not find tracking runner with id") != std::string::npos)
+    error += ". 'veskctl devices' lists the ids.";
+  throw std::runtime_error(error);
+}
+
 JsonMessage Demand(ControlClient& client, const std::string& type, std::optional<Value> payload,
                    const char* silence, std::chrono::seconds timeout) {
-  JsonMessage answer = Ask(client, type, std::move(payload), silence, timeout);
-  if (answer.isError()) throw std::runtime_error(answer.getError());
-  return answer;
+  return Successful(Ask(client, type, std::move(payload), silence, timeout));
 }
 
 Value::Array GetDevices(ControlClient& client) {

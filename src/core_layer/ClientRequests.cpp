@@ -23,9 +23,8 @@ void pushIfSet(TrackingRunner& runner, const std::optional<Value>& value) {
 
 uint32_t CoreLayer::ResolveDeviceId(uint32_t device_id) const {
   const std::lock_guard lock(mutex_);
-  for (const MultiModelEntry& entry : multi_model_entries_)
-    if (entry.virtual_device_id == device_id) return entry.device_id;
-  return device_id;
+  const auto model = model_cameras_.find(device_id);
+  return model == model_cameras_.end() ? device_id : model->second;
 }
 
 void CoreLayer::process(const StartTracking& event) {
@@ -43,7 +42,8 @@ void CoreLayer::process(const StopTracking& event) {
 }
 
 void CoreLayer::process(const AggregateHintsUpdate& event) {
-  for (const std::string& hint : event.hints) VESK_LOG_INFO(console, "Hint received in core layer: {}", hint);
+  for (const std::string& hint : event.hints.requested)
+    VESK_LOG_INFO(console, "Hint received in core layer: {}", hint);
   if (const Runner runner = findRunner(event.device_id))
     push<ReloadMessage>(*runner, std::nullopt, event.hints, std::nullopt, std::nullopt);
 }
@@ -66,7 +66,7 @@ void CoreLayer::process(const ConfigureTracking& event) {
   pushIfSet<CameraOrientationMessage>(runner, event.camera_orientation);
   pushIfSet<ImagesOnMessage>(runner, event.images_on);
   pushIfSet<ImageMaskMessage>(runner, event.image_mask);
-  pushIfSet<AutoexposureEnabledMessage>(runner, event.auto_exposure_enabled);
+  if (event.auto_exposure_enabled) push<AutoexposureEnabledMessage>(runner);
   // The model selection reads the setting itself.
   if (event.frame_subtraction) push<ReloadMessage>(runner, true);
   pushIfSet<FramerateMessage>(runner, event.frame_rate);

@@ -88,6 +88,7 @@ void CoreLayer::handleEvents() {
 
   fetchFirstDevices();
   for (int failures = 0; !stopping_;) {
+    if (next_start_ && std::chrono::steady_clock::now() >= *next_start_) devices_changed_ = true;
     if (devices_changed_.exchange(false)) updateRunners();
     try {
       if (const auto event = core_in_.pop(kWait)) event->accept(*this);

@@ -62,6 +62,11 @@ class CoreLayer final : public ICoreLayer,
   bool HasDevice(uint32_t device_id) const;
   /// The first one, if any.
   std::optional<uint32_t> GetDefaultDeviceId() const;
+  /// Of the camera. Throws for an unknown device.
+  std::string GetSerialNumber(uint32_t device_id) const;
+  std::optional<uint32_t> FindDevice(const std::string& serial_number) const;
+  /// What has last kept a device from being tracked or listed, if anything.
+  std::string GetProblem(uint32_t device_id) const;
   /// Takes a camera out of service and restarts it. False for any other device.
   bool RebootDevice(uint32_t device_id);
   /// Empty without a calibration, and for an unknown device.
@@ -86,7 +91,8 @@ class CoreLayer final : public ICoreLayer,
   std::optional<uint64_t> GetLedPulseWidth(uint32_t device_id) const;
   bool SetLedPulseWidth(uint32_t device_id, uint64_t width);
   std::optional<double> GetFramerate(uint32_t device_id) const;
-  bool SetFramerate(uint32_t device_id, double fps);
+  /// Whether the device can run at that rate. The client layer sets it.
+  bool IsValidFramerate(uint32_t device_id, double fps) const;
 
   // Where devices are mounted
   bool SetImmersed(uint32_t device_id, bool immersed);
@@ -111,6 +117,7 @@ class CoreLayer final : public ICoreLayer,
   /// everything here takes their ids for that of the camera. Ends when the device leaves. Loads the models,
   /// which takes a while.
   void EnableMultiModel(uint32_t device_id, const std::vector<ModelCandidate>& models);
+  /// The device runs one model again when this returns. After both, the client layer knows the new devices.
   void DisableMultiModel();
 
  private:
@@ -134,13 +141,13 @@ class CoreLayer final : public ICoreLayer,
   /// True when a device has come back as another object: clients must first see it leave.
   bool removeRunners(const Devices& devices);
   void letLeave(Runner runner);
-  /// Answers the new ones, not yet started.
-  Runners createRunners(const Devices& devices);
-  /// False when one can't run and was removed again.
-  bool startRunners(const Runners& runners);
+  void createRunners(const Devices& devices);
+  /// Those that haven't started yet. False when one can't run and was removed again.
+  bool startRunners();
   /// Any thread may; the latest list tells the latest state.
   void publishDevices();
   DeviceInfo describe(uint32_t device_id, const TrackingRunner& runner) const;
+  void noteProblem(uint32_t device_id, const char* problem, const std::exception& error);
 
   /// Empty for an unknown device.
   Runner findRunner(uint32_t device_id) const;
@@ -153,8 +160,11 @@ class CoreLayer final : public ICoreLayer,
   std::shared_ptr<CaptureDevice> findDevice(uint32_t device_id) const;
   /// Sends the runner a message, in its turn. False for an unknown device.
   bool forward(uint32_t device_id, std::shared_ptr<const tracking_runner::Message> message);
-  /// Waits until the device has been changed as was asked before, but not for long.
+  // These wait, but not for long:
+  /// Until the device has been changed as was asked before.
   void finishChanges(uint32_t device_id);
+  /// Until the client layer has taken in what was reported before.
+  void finishReports();
 
   // Reports, on the runners' threads.
   void onStatusChanged(uint32_t device_id, TrackingRunner::StatusReason reason,
@@ -206,13 +216,14 @@ class CoreLayer final : public ICoreLayer,
   // Guarded by mutex_:
   Runners runners_;
   std::vector<MultiModelEntry> multi_model_entries_;  // all of one device, and gone with its runner
-  /// The cameras of models by which somebody has started a recording, who may stop it after the mode.
-  std::map<uint32_t, uint32_t> recorded_models_;
+  /// The cameras behind all models that ever ran side by side. Clients may still ask for one after the mode.
+  std::map<uint32_t, uint32_t> model_cameras_;
   MountCorrection mount_correction_;
   /// What clients have set for finding and for keeping hands, by camera. A camera that comes back gets it
   /// again.
   std::map<uint32_t, std::pair<double, double>> thresholds_;
   std::optional<KnownDevices> known_devices_;  // empty until the device layer was asked
+  std::map<uint32_t, std::string> problems_;
 
   /// Held by those who change the multi-model mode or the mount correction, also while that takes long. Taken
   /// before mutex_.
@@ -230,6 +241,8 @@ class CoreLayer final : public ICoreLayer,
   std::list<Leaving> leaving_;  // the input thread's, and then `Stop`'s
 
   std::atomic<bool> devices_changed_ = false;  // since the input thread has looked
+  /// When the input thread tries again to start what no thread could be had for.
+  std::optional<std::chrono::steady_clock::time_point> next_start_;
   std::atomic<bool> stopping_ = false;
   std::atomic<bool> failed_ = false;
   platform::Thread input_thread_;

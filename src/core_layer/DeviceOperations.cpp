@@ -47,6 +47,18 @@ class Forwarded final : public CoreEventIn {
   const std::shared_ptr<const Message> message_;
 };
 
+/// Queues one more message and waits until it has been dealt with, or dropped.
+template <typename Message, typename Queue>
+void waitFor(Queue queue) {
+  struct Last : Message {
+    std::promise<void> end;  ///< broken when nobody has the message any more
+  };
+  auto last = std::make_shared<Last>();
+  const std::future<void> end = last->end.get_future();
+  queue(std::move(last));
+  end.wait_for(std::chrono::seconds(5));
+}
+
 [[noreturn]] void throwNoSuchDevice(uint32_t device_id) {
   throw std::invalid_argument(fmt::format("No such device: {}", device_id));
 }
@@ -71,6 +83,23 @@ std::optional<uint32_t> CoreLayer::GetDefaultDeviceId() const {
   const std::lock_guard lock(mutex_);
   if (!known_devices_ || known_devices_->ids.empty()) return std::nullopt;
   return known_devices_->ids.front();
+}
+
+std::string CoreLayer::GetSerialNumber(uint32_t device_id) const {
+  return found(findRunner(device_id), device_id)->device().serial_number;
+}
+
+std::optional<uint32_t> CoreLayer::FindDevice(const std::string& serial_number) const {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [id, runner] : runners_)
+    if (runner->device().serial_number == serial_number) return id;
+  return std::nullopt;
+}
+
+std::string CoreLayer::GetProblem(uint32_t device_id) const {
+  const std::lock_guard lock(mutex_);
+  const auto problem = problems_.find(device_id);
+  return problem == problems_.end() ? "" : problem->second;
 }
 
 bool CoreLayer::RebootDevice(uint32_t device_id) {
@@ -127,8 +156,9 @@ void CoreLayer::SetClassifierThresholds(uint32_t device_id, double init, double 
   try {
     requireSingleModel(device_id);
     runner->setClassifierThresholds(init, kill);
+    const uint32_t camera = ResolveDeviceId(device_id);
     const std::lock_guard lock(mutex_);
-    thresholds_[device_id] = {init, kill};
+    thresholds_[camera] = {init, kill};
   } catch (const std::exception& error) {
     VESK_LOG_ERROR(console, "SetClassifierThresholds Failure: {}", error.what());
     throw;
@@ -175,23 +205,22 @@ std::optional<double> CoreLayer::GetFramerate(uint32_t device_id) const {
   return ask<std::optional<double>>(findRunner(device_id), &TrackingRunner::getFramerate);
 }
 
-bool CoreLayer::SetFramerate(uint32_t device_id, double fps) {
+bool CoreLayer::IsValidFramerate(uint32_t device_id, double fps) const {
   const Runner runner = findRunner(device_id);
-  if (!runner || !runner->captureDevice()->is_valid_fps(fps)) return false;
-  forward(device_id, std::make_shared<FramerateMessage>(fps));
-  core_out_.push(std::make_shared<FramerateUpdate>(device_id, fps));
-  return true;
+  return runner && runner->captureDevice()->is_valid_fps(fps);
 }
 
 // ---- Where devices are mounted ----
 
 void CoreLayer::finishChanges(uint32_t device_id) {
-  struct Last : ControlMessage<Message::Wake> {
-    std::promise<void> end;  ///< broken when the message has been applied or dropped
+  waitFor<ControlMessage<Message::Wake>>([&](auto last) { forward(device_id, std::move(last)); });
+}
+
+void CoreLayer::finishReports() {
+  struct Mark : CoreEventOut {
+    void accept(ICoreEventOutHandler&) const override {}
   };
-  auto last = std::make_shared<Last>();
-  const std::future<void> end = last->end.get_future();
-  if (forward(device_id, std::move(last))) end.wait_for(std::chrono::seconds(1));
+  waitFor<Mark>([this](auto last) { core_out_.push(std::move(last)); });
 }
 
 bool CoreLayer::SetImmersed(uint32_t device_id, bool immersed) {
@@ -239,19 +268,11 @@ bool CoreLayer::IsRecording(uint32_t device_id) const {
 }
 
 void CoreLayer::StartRecording(uint32_t device_id, const RecordingSettings& settings, bool pause_tracking) {
-  const uint32_t camera = ResolveDeviceId(device_id);
-  found(findRunner(camera), device_id)->startRecording(settings, pause_tracking);
-  const std::lock_guard lock(mutex_);
-  if (camera != device_id) recorded_models_[device_id] = camera;
+  found(findRunner(device_id), device_id)->startRecording(settings, pause_tracking);
 }
 
 RecordingOutcome CoreLayer::StopRecording(uint32_t device_id, const std::optional<std::string>& file_name) {
-  uint32_t camera = ResolveDeviceId(device_id);
-  {
-    const std::lock_guard lock(mutex_);
-    if (const auto model = recorded_models_.find(device_id); model != recorded_models_.end())
-      camera = model->second;
-  }
+  const uint32_t camera = ResolveDeviceId(device_id);
   if (!Recordings::Get().contains(camera)) found(findRunner(camera), device_id);
   return Recordings::Get().stop(camera, file_name);
 }
@@ -280,10 +301,12 @@ void CoreLayer::EnableMultiModel(uint32_t device_id, const std::vector<ModelCand
     const std::lock_guard lock(mutex_);
     const auto present = runners_.find(device_id);
     if (present == runners_.end() || present->second != runner) throwNoSuchDevice(device_id);
+    for (const MultiModelEntry& entry : entries) model_cameras_[entry.virtual_device_id] = device_id;
     multi_model_entries_ = std::move(entries);
   }
   publishDevices();  // before they report anything
   runner->pushMessage(std::move(switch_over));
+  finishReports();
 }
 
 void CoreLayer::DisableMultiModel() {
@@ -292,9 +315,13 @@ void CoreLayer::DisableMultiModel() {
   const Runner runner = device_id ? findRunner(*device_id) : nullptr;
   if (!runner) throw std::runtime_error("Multi-model model is not active");
   runner->disableMultiModel();
-
-  const std::lock_guard lock(mutex_);
-  multi_model_entries_.clear();  // published once the runner has followed
+  finishChanges(*device_id);
+  {
+    const std::lock_guard lock(mutex_);
+    multi_model_entries_.clear();
+  }
+  publishDevices();
+  finishReports();
 }
 
 }  // namespace vesk

@@ -1,3 +1,4 @@
+#include <system_error>
 #include <utility>
 
 #include "VeskC/DevicePID.h"
@@ -54,9 +55,9 @@ void CoreLayer::updateRunners() try {
     if (known_devices_) devices = known_devices_->devices;
   }
   if (removeRunners(devices)) publishDevices();
-  const Runners created = createRunners(devices);
+  createRunners(devices);
   publishDevices();
-  if (!startRunners(created)) publishDevices();
+  if (!startRunners()) publishDevices();
 } catch (const std::exception& error) {
   VESK_LOG_ERROR(console, "DeviceUpdated() Failure: {}", error.what());
 }
@@ -84,7 +85,7 @@ bool CoreLayer::removeRunners(const Devices& devices) {
   return replaced;
 }
 
-void CoreLayer::letLeave(Runner runner) {
+void CoreLayer::letLeave(Runner runner) try {
   leaving_.remove_if([](const Leaving& other) { return other.has_ended->load(); });
   runner->leave();
   const auto has_ended = std::make_shared<std::atomic<bool>>(false);
@@ -94,9 +95,11 @@ void CoreLayer::letLeave(Runner runner) {
          runner.reset();
          *has_ended = true;
        })});
+} catch (const std::system_error&) {
+  // No thread could be had, so the runner has ended right here.
 }
 
-CoreLayer::Runners CoreLayer::createRunners(const Devices& devices) {
+void CoreLayer::createRunners(const Devices& devices) {
   decltype(thresholds_) thresholds;
   {
     const std::lock_guard lock(mutex_);
@@ -111,19 +114,28 @@ CoreLayer::Runners CoreLayer::createRunners(const Devices& devices) {
         created[id]->setClassifierThresholds(set->second.first, set->second.second);
       if (observer_) observer_->onDeviceAdded();
     } catch (const std::exception& error) {
-      VESK_LOG_ERROR(console, "Device {} can't be tracked: {}", id, error.what());
+      noteProblem(id, "can't be tracked", error);
     }
   }
   const std::lock_guard lock(mutex_);
   runners_.insert(created.begin(), created.end());
-  return created;
 }
 
-bool CoreLayer::startRunners(const Runners& runners) {
+bool CoreLayer::startRunners() {
+  Runners runners;
+  {
+    const std::lock_guard lock(mutex_);
+    runners = runners_;
+  }
+  const bool is_retry = std::exchange(next_start_, {}).has_value();
   bool all_started = true;
   for (const auto& [id, runner] : runners) {
+    if (runner->isStarted()) continue;
     try {
       runner->start();
+    } catch (const std::system_error& error) {
+      if (!is_retry) VESK_LOG_ERROR(console, "Tracking of device {} can't start yet: {}", id, error.what());
+      next_start_ = std::chrono::steady_clock::now() + std::chrono::seconds(1);
     } catch (const std::exception& error) {
       VESK_LOG_ERROR(console, "Tracking of device {} can't start: {}", id, error.what());
       all_started = false;
@@ -158,10 +170,16 @@ void CoreLayer::publishDevices() {
         for (const MultiModelEntry& entry : entries) list.push_back(modelDevice(info, entry));
       }
     } catch (const std::exception& error) {
-      VESK_LOG_ERROR(console, "Device {} doesn't answer: {}", id, error.what());
+      noteProblem(id, "doesn't answer", error);
     }
   }
   core_out_.push(std::make_shared<CoreDeviceList>(std::move(list)));
+}
+
+void CoreLayer::noteProblem(uint32_t device_id, const char* problem, const std::exception& error) {
+  VESK_LOG_ERROR(console, "Device {} {}: {}", device_id, problem, error.what());
+  const std::lock_guard lock(mutex_);
+  problems_[device_id] = error.what();
 }
 
 DeviceInfo CoreLayer::describe(uint32_t device_id, const TrackingRunner& runner) const {
@@ -181,6 +199,7 @@ DeviceInfo CoreLayer::describe(uint32_t device_id, const TrackingRunner& runner)
   info.baseline = source.calibration ? source.calibration->get_baseline() : 0;
   info.camera_orientation = status.camera_orientation;
   info.tracking_mode = status.tracking_mode;
+  info.own_settings = camera.own_settings();
   info.device_transform_is_available = camera.has_device_transform();
   info.device_transform_is_set = camera.has_custom_device_transform();
   info.device_transform_configurable = camera.is_device_transform_configurable();

@@ -4,8 +4,9 @@
 
 #include <algorithm>
 #include <cctype>
-#include <filesystem>
+#include <chrono>
 #include <stdexcept>
+#include <thread>
 #include <utility>
 
 #include "log/Log.h"
@@ -93,7 +94,7 @@ FakeDeviceSettings readSettings(const Value& request) {
   request.get("serial_override", settings.serial_override);
   if (const auto mode = request.getOptional<std::string>("default_tracking_mode"))
     settings.default_tracking_mode = readTrackingMode(*mode);
-  if (std::filesystem::path(settings.video).extension() != ".bin2") readCharacteristics(request, settings);
+  if (!settings.is_mp4()) readCharacteristics(request, settings);
   settings.characteristics.setFps(request.getOr<double>("fps", 0));
   return settings;
 }
@@ -127,11 +128,30 @@ void ensureAvailable(const std::shared_ptr<fake::DeviceManager>& devices) {
   throw fake::DeviceException(kUnavailable);
 }
 
-void addFakeDevice(const std::shared_ptr<fake::DeviceManager>& devices, JsonMessage& answer) {
+/// Waits until clients know the new device: what they set before that wouldn't reach it. The device layer may
+/// be busy with a camera's firmware, so this can take a minute.
+void awaitDevice(uint32_t device_id, fake::DeviceManager& devices, const CoreLayer& core,
+                 const IClientLayer& clients) {
+  while (!clients.get_device_status(device_id)) {
+    const std::string problem =
+        devices.get_device(device_id) ? core.GetProblem(device_id) : "it has been removed";
+    if (!problem.empty()) {
+      devices.remove_device(device_id);
+      throw fake::DeviceException("The recording can't be played: " + problem);
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  }
+}
+
+void addFakeDevice(const std::shared_ptr<fake::DeviceManager>& devices, const CoreLayer& core,
+                   const IClientLayer& clients, JsonMessage& answer) {
   ensureAvailable(devices);
   const auto& request = answer.getOptionalPayload();
-  const FakeDeviceSettings settings = request ? readSettings(*request) : makeDefaultFakeDeviceConfig();
+  FakeDeviceSettings settings = request ? readSettings(*request) : makeDefaultFakeDeviceConfig();
   const uint32_t device_id = devices->create_capture_device(settings);
+  awaitDevice(device_id, *devices, core, clients);
+  if (const auto device = devices->get_device(device_id))
+    settings.default_tracking_mode = device->default_tracking_mode();
   answer.setPayload(describe(device_id, settings, request.value_or(Value())));
 }
 
@@ -151,10 +171,12 @@ void removeFakeDevice(const std::shared_ptr<fake::DeviceManager>& devices, const
 DeviceMessageHandler::DeviceMessageHandler(CoreLayer& core)
     : RequestHandler("Device handler", core, {{"RebootDevice", rebootDevice}}) {}
 
-FakeDeviceMessageHandler::FakeDeviceMessageHandler(std::shared_ptr<fake::DeviceManager> devices)
+FakeDeviceMessageHandler::FakeDeviceMessageHandler(std::shared_ptr<fake::DeviceManager> devices,
+                                                   const CoreLayer& core, const IClientLayer& clients)
     : RequestHandler(
           " handler",
-          {{"AddFakeDevice", [devices](JsonMessage& answer) { addFakeDevice(devices, answer); }},
+          {{"AddFakeDevice", [devices, &core, &clients](
+                                 JsonMessage& answer) { addFakeDevice(devices, core, clients, answer); }},
            {"RemoveFakeDevice", [devices](JsonMessage& answer) { removeFakeDevice(devices, answer); }}}) {}
 
 }  // namespace vesk

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "Capture/fake/DeviceManager.h"
+#include "client_layer/events/IClientLayer.h"
 #include "core_layer/CoreLayer.h"
 #include "handlers/RequestHandler.h"
 
@@ -17,8 +18,9 @@ class DeviceMessageHandler final : public RequestHandler {
 /// Adds and removes cameras that play a recording.
 class FakeDeviceMessageHandler final : public RequestHandler {
  public:
-  /// Without a manager both requests are refused.
-  explicit FakeDeviceMessageHandler(std::shared_ptr<fake::DeviceManager> devices);
+  /// Without a manager both requests are refused. The layers must outlive the handler.
+  FakeDeviceMessageHandler(std::shared_ptr<fake::DeviceManager> devices, const CoreLayer& core,
+                           const IClientLayer& clients);
 };
 
 }  // namespace vesk

@@ -7,19 +7,38 @@
 namespace vesk {
 namespace {
 
+constexpr char kNoDevice[] = "No devices available to record with";
+
 Value storedSettings(const Config& config) {
   return config.get<Value>(settings::kRecordingSettings.key, Value::Hash());
 }
 
-/// The device of the request, else the stored one, else the first. Sets an error when there is none at all.
+std::optional<uint32_t> requestedDevice(const JsonMessage& request) {
+  return request.getOptionalPayload().value_or(Value()).getOptional<uint32_t>("device_id");
+}
+
+/// The device of the request, else the stored one, else the first. Ids change with each start of the service,
+/// so the stored one is known by its serial number: empty while that camera isn't connected.
+std::optional<uint32_t> findDevice(const CoreLayer& core, const Config& config, const JsonMessage& request) {
+  if (const auto asked = requestedDevice(request)) return asked;
+  const Value stored = storedSettings(config);
+  if (const auto serial_number = stored.getOptional<std::string>("serial_number"))
+    return core.FindDevice(*serial_number);
+  const auto device_id = stored.getOptional<uint32_t>("device_id");  // all that earlier versions stored
+  return device_id ? device_id : core.GetDefaultDeviceId();
+}
+
+/// The same. Sets an error when there is none.
 std::optional<uint32_t> chooseDevice(const CoreLayer& core, const Config& config, JsonMessage& answer) {
-  const auto first = core.GetDefaultDeviceId();
-  if (!first) {
-    answer.setError("No devices available to record with");
+  if (!core.GetDefaultDeviceId()) {
+    answer.setError(kNoDevice);
     return std::nullopt;
   }
-  const uint32_t stored = storedSettings(config).getOr("device_id", *first);
-  return answer.getOptionalPayload().value_or(Value()).getOr("device_id", stored);
+  const auto device_id = findDevice(core, config, answer);
+  if (!device_id)
+    answer.setError("The recording settings were saved for a camera that isn't connected: " +
+                    storedSettings(config).get("serial_number").ToString());
+  return device_id;
 }
 
 /// The answer to a request for the chosen device.
@@ -32,12 +51,9 @@ auto onDevice(CoreLayer& core, Config& config, Function function) {
 
 /// The same for one whose recording is to be stopped, which may have gone since.
 std::optional<uint32_t> chooseRecording(const CoreLayer& core, const Config& config, JsonMessage& answer) {
-  const auto stored = storedSettings(config).getOptional<uint32_t>("device_id");
-  const auto asked = answer.getOptionalPayload().value_or(Value()).getOptional<uint32_t>("device_id");
-  const auto named = asked ? asked : stored;
-  const auto device_id = named ? named : core.GetDefaultDeviceId();
+  const auto device_id = findDevice(core, config, answer);
   if (device_id && Recordings::Get().contains(*device_id)) return device_id;
-  const auto ended = named ? std::nullopt : Recordings::Get().find_ended();
+  const auto ended = requestedDevice(answer) ? std::nullopt : Recordings::Get().find_ended();
   return ended ? ended : chooseDevice(core, config, answer);
 }
 
@@ -47,8 +63,12 @@ void isRecording(CoreLayer& core, Config& /*config*/, uint32_t device_id, JsonMe
   answer.setPayload(std::move(payload));
 }
 
-void setRecordingSettings(CoreLayer& /*core*/, Config& config, uint32_t /*device_id*/, JsonMessage& answer) {
-  config.set(settings::kRecordingSettings.key, answer.getPayload());
+void setRecordingSettings(const CoreLayer& core, Config& config, JsonMessage& answer) {
+  if (!core.GetDefaultDeviceId()) return answer.setError(kNoDevice);
+  Value settings = answer.getPayload();
+  if (const auto device_id = requestedDevice(answer))
+    settings.set("serial_number", core.GetSerialNumber(*device_id));
+  config.set(settings::kRecordingSettings.key, settings);
   config.commit();
 }
 
@@ -78,7 +98,8 @@ void stopRecording(CoreLayer& core, const Config& config, JsonMessage& answer) {
   if (results.empty())
     return answer.setError(
         "No recordings were made" +
-        (error.empty() ? " - please ensure that an application is connected and tracking isn't paused"
+        (error.empty() ? " - please ensure you have at least one client streaming from the device you wish "
+                         "to record"
                        : ": " + error));
 
   Value::Array recordings;
@@ -100,11 +121,11 @@ void stopRecording(CoreLayer& core, const Config& config, JsonMessage& answer) {
 }  // namespace
 
 RecordingMessageHandler::RecordingMessageHandler(CoreLayer& core, Config& config)
-    : RequestHandler("Recording handler",
-                     {{"IsRecording", onDevice(core, config, isRecording)},
-                      {"SetRecordingSettings", onDevice(core, config, setRecordingSettings)},
-                      {"StartRecording", onDevice(core, config, startRecording)},
-                      {"StopRecording", [&](JsonMessage& answer) { stopRecording(core, config, answer); }}}) {
-}
+    : RequestHandler(
+          "Recording handler",
+          {{"IsRecording", onDevice(core, config, isRecording)},
+           {"SetRecordingSettings", [&](JsonMessage& answer) { setRecordingSettings(core, config, answer); }},
+           {"StartRecording", onDevice(core, config, startRecording)},
+           {"StopRecording", [&](JsonMessage& answer) { stopRecording(core, config, answer); }}}) {}
 
 }  // namespace vesk

@@ -50,10 +50,10 @@ std::unique_ptr<ClientFile> CreateRecordingFile(const vesk::RecordingSettings& s
   try {
     if (settings.file_name && !settings.repeat) return std::make_unique<ClientFile>(file);
     return create_with_time(file);
-  } catch (const std::system_error&) {
+  } catch (const std::system_error& error) {
     const char* refusal =
         settings.format == "bin" ? "Cannot write frame to: " : "Cannot open recording file: ";
-    throw std::runtime_error(refusal + file.string());
+    throw std::runtime_error(refusal + file.string() + ": " + error.code().message());
   }
 }
 
@@ -63,8 +63,9 @@ std::unique_ptr<ClientFile> CreateCalibrationFile(const vesk::RecordingSettings&
                                               : path(recording.string() + "_calibration.json");
   try {
     return std::make_unique<ClientFile>(file, calibration);
-  } catch (const std::system_error&) {
-    throw std::runtime_error("Cannot write calibration to: \"" + file.string() + "\"");
+  } catch (const std::system_error& error) {
+    throw std::runtime_error("Cannot write calibration to: \"" + file.string() +
+                             "\": " + error.code().message());
   }
 }
 

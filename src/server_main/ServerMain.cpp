@@ -109,6 +109,7 @@ ServerMain::ServerMain(ServerListeningSettings settings) : settings_(complete(st
 
 ServerMain::~ServerMain() {
   Stop();
+  device_layer_->Stop();  // whatever else is given up, no camera is left with half a firmware
   if (!control_server_->IsAnswering()) return;
   (void)control_server_.release();
   (void)client_layer_.release();
@@ -126,9 +127,11 @@ void ServerMain::addHandlers() {
   host.AddMessageHandler(std::make_shared<CalibrationSettingsMessageHandler>(core));
   host.AddMessageHandler(std::make_shared<ConfidenceValuesMessageHandler>());
   host.AddMessageHandler(std::make_shared<CaptureSettingsMessageHandler>(core));
+  host.AddMessageHandler(std::make_shared<FrameRateHandler>(core, clients));
   host.AddMessageHandler(std::make_shared<HandTrackerMessageHandler>(clients));
   host.AddMessageHandler(std::make_shared<TrackingRunnerMessageHandler>());
-  host.AddMessageHandler(std::make_shared<FakeDeviceMessageHandler>(device_layer_->getFakeDeviceManager()));
+  host.AddMessageHandler(
+      std::make_shared<FakeDeviceMessageHandler>(device_layer_->getFakeDeviceManager(), core, clients));
   host.AddMessageHandler(std::make_shared<ResourceMessageHandler>());
   host.AddMessageHandler(std::make_shared<InitKillThresholdMessageHandler>());
   host.AddMessageHandler(std::make_shared<qm::MultiModelMessageHandler>(core));

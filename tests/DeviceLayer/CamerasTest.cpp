@@ -232,7 +232,7 @@ TEST_F(CamerasTest, AreNotUpdatedOnceTheyAreOutOfService) {
   const auto camera = cameras->plug(settings);
   during_pause = [&] { layer->RebootDevice(1); };
   layer->NotifyDeviceHasChanged();
-  EXPECT_EQ(paused_ms, 10'000);
+  EXPECT_EQ(paused_ms, 1'000) << "nobody needs to be told to leave it alone";
   EXPECT_THAT(camera->flash(), Each(0xFF));
 }
 
@@ -252,7 +252,8 @@ TEST_F(CamerasTest, ComeBackEvenIfTheyLeftDuringTheUpdateOfAnother) {
     ASSERT_TRUE(left.back());
   }
 
-  during_pause = [&] {
+  during_pause = [&, has_happened = false]() mutable {
+    if (std::exchange(has_happened, true)) return;
     for (int i : {0, 2}) {
       plugged[i]->unplug();
       plugged[i]->plug();

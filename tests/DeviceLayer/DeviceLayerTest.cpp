@@ -37,7 +37,9 @@ class Manager : public CaptureDeviceManager {
     for (const auto& [id, device] : devices) ids.push_back(id);
     return ids;
   }
-  std::shared_ptr<CaptureDevice> get_device(uint32_t id) override { return devices.at(id); }
+  std::shared_ptr<CaptureDevice> get_device(uint32_t id) override {
+    return devices.count(id) ? devices.at(id) : nullptr;
+  }
   void remove_device(uint32_t id) override { devices.erase(id); }
 
   std::map<uint32_t, std::shared_ptr<CaptureDevice>> devices;
@@ -82,6 +84,20 @@ TEST(DeviceLayer, OneDeviceThatFailsStopsNoOther) {
   EXPECT_THAT(layer.GetDevices(), ElementsAre(Key(3)));
   EXPECT_EQ(layer.GetDevice(1), nullptr);
   EXPECT_FALSE(layer.RebootDevice(3));
+}
+
+TEST(DeviceLayer, FindsADeviceAgainThatWasTakenOutWhileItOpenedAnother) {
+  const auto manager = std::make_shared<Manager>();
+  const auto second = std::make_shared<Device>([] { return true; });
+  manager->devices[1] = std::make_shared<Device>([&] { return manager->devices.erase(2) == 1; });
+  manager->devices[2] = second;
+  DeviceLayer layer({manager}, false, false);
+  layer.NotifyDeviceHasChanged();
+  EXPECT_THAT(layer.GetDevices(), ElementsAre(Key(1)));
+
+  manager->devices[2] = second;
+  layer.NotifyDeviceHasChanged();
+  EXPECT_THAT(layer.GetDevices(), ElementsAre(Key(1), Key(2)));
 }
 
 TEST(DeviceLayer, ItsDevicesAndManagersMayOutliveIt) {

@@ -93,6 +93,8 @@ class DiaryCamera : public PlainCamera {
   bool adjust_brightness(float delta) override { return note("brightness", delta); }
   bool set_led_pulse_width(uint64_t width) override { return note("pulse", width); }
   void set_isp_enabled(bool enabled) override { note("isp", enabled); }
+  bool supports_auto_exposure() const override { return true; }
+  void reset_exposure() override { note("exposure of mode", 0); }
   void set_device_status(int status) override { note("device status", status); }
 
   SelectionAttributes get_selection_attributes() override {
@@ -199,7 +201,7 @@ class DiaryHandTracker : public HandTracker {
   }
   ModelScores get_model_scores() const override { return {}; }
   bool is_auto_exposure_enabled() const override { return false; }
-  void set_auto_exposure_enabled(bool enabled) override {
+  void set_auto_exposure_enabled(bool enabled, TrackingMode) override {
     diary_.write(fmt::format("auto exposure {}", enabled));
   }
   FrameSubtractionState frame_subtraction_state() const override { return subtraction; }
@@ -262,6 +264,9 @@ class DiaryResources : public TrackingRunner::ResourceCreator {
     if (on_search) on_search();
     return std::make_unique<ModelList>(models);
   }
+  TrackingRunner::BundleTimes listBundles() override {
+    return {{"models", std::filesystem::file_time_type(std::chrono::seconds(installations))}};
+  }
   std::unique_ptr<IModelManager> createSpecificModelManager(const std::string& path) override {
     if (path != "own") throw std::runtime_error("Could not find model at: " + path);
     return std::make_unique<ModelList>(own_models, own_mode);
@@ -270,6 +275,7 @@ class DiaryResources : public TrackingRunner::ResourceCreator {
   const std::shared_ptr<DiaryHandTracker> hand_tracker;
   std::function<void(float)> exposure_step;
   std::function<void()> on_search;  ///< for a model; set before it begins
+  std::atomic<int> installations = 0;  ///< of models
   std::vector<ModelInfo> models{modelNamed("first")};
   std::vector<ModelInfo> own_models{modelNamed("own")};
   std::optional<TrackingMode> own_mode;
@@ -328,7 +334,7 @@ class TrackingRunnerTest : public testing::Test {
     runner->start();
   }
 
-  void reload(std::optional<TrackingMode> mode, std::optional<std::vector<std::string>> hints,
+  void reload(std::optional<TrackingMode> mode, std::optional<DeviceHints> hints,
               std::optional<std::string> preference) {
     push<ReloadMessage>(mode, hints, preference, std::optional<ThresholdMap>());
   }

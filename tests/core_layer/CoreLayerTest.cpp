@@ -1,3 +1,7 @@
+#include <dlfcn.h>
+#include <pthread.h>
+
+#include <cerrno>
 #include <cmath>
 #include <fstream>
 
@@ -5,6 +9,15 @@
 #include "core_layer/CoreLayer.h"
 #include "support/ErrorOf.h"
 #include "support/WaitUntil.h"
+
+/// Whether the system is out of threads.
+static std::atomic<bool> no_threads = false;
+
+extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*run)(void*),
+                              void* argument) noexcept {
+  static const auto real = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+  return no_threads ? EAGAIN : real(thread, attributes, run, argument);
+}
 
 namespace vesk::test {
 namespace {
@@ -68,6 +81,23 @@ TEST_F(CoreLayerTest, WaitsForNoRunnerThatLeaves) {
   }
 }
 
+TEST_F(CoreLayerTest, TracksOnceThereAreThreads) {
+  start({});
+  EXPECT_THAT(nextDevices(), IsEmpty());
+  no_threads = true;
+  devices.set({{1, camera()}});
+  EXPECT_THAT(nextDevices(), ElementsAre(1));
+  push<StartTracking>(1);
+  std::this_thread::sleep_for(100ms);
+  no_threads = false;
+  EXPECT_TRUE(sendsHands(1));
+
+  no_threads = true;
+  devices.set({});
+  EXPECT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.empty(); }));
+  no_threads = false;
+}
+
 TEST_F(CoreLayerTest, PassesOnWhatClientsWant) {
   start({{1, camera()}});
   push<StartTracking>(1);
@@ -94,9 +124,9 @@ TEST_F(CoreLayerTest, PassesOnWhatClientsWant) {
   push<AggregateHintsUpdate>(1, std::vector<std::string>{"fast"});
   EXPECT_TRUE(diary.has("attributes 60"));  // the model is chosen anew
   EXPECT_THAT(core->GetRequestedHints(1), ElementsAre("fast"));
-  EXPECT_TRUE(core->SetFramerate(1, 90));
-  EXPECT_FALSE(core->SetFramerate(1, 1000));
-  EXPECT_EQ(next<FramerateUpdate>()->frame_rate, 90);
+  EXPECT_TRUE(core->IsValidFramerate(1, 90));
+  EXPECT_FALSE(core->IsValidFramerate(1, 1000));
+  EXPECT_FALSE(core->IsValidFramerate(2, 90));
 
   EXPECT_TRUE(core->SetGain(1, 1e30));
   EXPECT_TRUE(diary.has("gain 2147483647"));
@@ -159,8 +189,7 @@ TEST_F(CoreLayerTest, ShowsEachModelOfADeviceAsADevice) {
   EXPECT_NE(errorOf([&] { core->EnableMultiModel(1, {plain, {"missing", {}}}); }), "");
   EXPECT_EQ(errorOf([&] { core->DisableMultiModel(); }), "Multi-model model is not active");
 
-  core->EnableMultiModel(1, {plain, corrected});
-  EXPECT_EQ(errorOf([&] { core->EnableMultiModel(1, {plain, plain}); }), "Multi-model mode already active");
+  auto change = std::async([&] { core->EnableMultiModel(1, {plain, corrected}); });  // waits for who reads
   const auto list = next<CoreDeviceList>([](const auto& list) { return list.devices.size() == 2; });
   ASSERT_TRUE(list);
   EXPECT_EQ(list->devices[1].serial_number, "own|bone_length_correction");
@@ -168,6 +197,8 @@ TEST_F(CoreLayerTest, ShowsEachModelOfADeviceAsADevice) {
   EXPECT_TRUE(list->devices[1].running);
   const uint32_t id = list->devices[1].device_id;
   EXPECT_TRUE(sendsHands(id));
+  change.get();
+  EXPECT_EQ(errorOf([&] { core->EnableMultiModel(1, {plain, plain}); }), "Multi-model mode already active");
 
   // All that isn't about one model reaches the camera, by every id.
   auto wish = std::make_shared<ConfigureTracking>(id);
@@ -186,9 +217,18 @@ TEST_F(CoreLayerTest, ShowsEachModelOfADeviceAsADevice) {
   RecordingSettings settings;
   settings.format = "bin";
   core->StartRecording(id, settings, false);
-  core->DisableMultiModel();
+  change = std::async([&] { core->DisableMultiModel(); });
+  EXPECT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.front().device_id == 1; }));
   EXPECT_TRUE(sendsHands(1));
+  change.get();
+  EXPECT_TRUE(core->SetModel(1, "own"));
   EXPECT_FALSE(core->StopRecording(id, {}).files.empty());
+
+  // Who hasn't heard yet that the mode has ended means the camera.
+  wish = std::make_shared<ConfigureTracking>(id);
+  wish->isp_enabled = true;
+  core->PushInputEvent(wish);
+  EXPECT_TRUE(diary.has("isp true"));
 }
 
 TEST_F(CoreLayerTest, EndsMultiModelModeWithTheCamera) {
@@ -197,7 +237,7 @@ TEST_F(CoreLayerTest, EndsMultiModelModeWithTheCamera) {
   start({{1, failing}});
   push<StartTracking>(1);
   ASSERT_TRUE(sendsHands(1));
-  core->EnableMultiModel(1, {{"own", {}}, {"own", true}});
+  const auto change = std::async([&] { core->EnableMultiModel(1, {{"own", {}}, {"own", true}}); });
   ASSERT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.size() == 2; }));
 
   failing->silent = true;

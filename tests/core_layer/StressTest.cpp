@@ -9,11 +9,15 @@ TEST_F(CoreLayerTest, BearsEverythingAtOnce) {
   const auto camera = [&] { return std::make_shared<RecordableCamera>(diary); };
   start({{1, camera()}, {2, camera()}});
 
-  std::atomic<bool> done = false;
+  const auto end = std::chrono::steady_clock::now() + 2s;
+  std::atomic<int> running = 0;
   std::vector<std::thread> threads;
   const auto repeat = [&](std::function<void(uint32_t id)> action) {
-    threads.emplace_back([&done, action = std::move(action)] {
-      for (uint32_t turn = 0; !done; ++turn) errorOf([&] { action(1 + turn % 2); });
+    ++running;
+    threads.emplace_back([&running, end, action = std::move(action)] {
+      for (uint32_t turn = 0; std::chrono::steady_clock::now() < end; ++turn)
+        errorOf([&] { action(1 + turn % 2); });
+      --running;
     });
   };
   repeat([&](uint32_t id) {
@@ -43,16 +47,13 @@ TEST_F(CoreLayerTest, BearsEverythingAtOnce) {
     std::this_thread::sleep_for(20ms);
   });
 
-  const auto end = std::chrono::steady_clock::now() + 2s;
   int results = 0;
-  while (std::chrono::steady_clock::now() < end)
+  while (running > 0)
     if (std::dynamic_pointer_cast<const CoreTrackingEvent>(core->PopOutputEvent(10ms))) ++results;
-  done = true;
   for (std::thread& thread : threads) thread.join();
   EXPECT_GT(results, 0);
 
   // It works as before.
-  errorOf([&] { core->DisableMultiModel(); });
   devices.set({{3, camera()}});
   EXPECT_TRUE(next<CoreDeviceList>(
       [](const auto& list) { return list.devices.size() == 1 && list.devices.front().device_id == 3; }));

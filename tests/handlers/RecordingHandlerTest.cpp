@@ -60,6 +60,37 @@ TEST_F(RecordingHandlerTest, RecordsTheCameraThatIsAskedFor) {
   EXPECT_THAT(nothing->getError(), testing::StartsWith("No recordings were made"));
 }
 
+TEST_F(RecordingHandlerTest, RecordsTheSavedCameraOrNone) {
+  struct NamedCamera : RecordableCamera {
+    NamedCamera(Diary& diary, std::string name) : RecordableCamera(diary), name(std::move(name)) {}
+    std::string get_serial_number() override { return name; }
+    const std::string name;
+  };
+  const auto a = std::make_shared<NamedCamera>(diary, "A"), b = std::make_shared<NamedCamera>(diary, "B");
+  start({{1, a}, {2, b}});
+  nextDevices();
+  RecordingMessageHandler handler(*core, config);
+  ask(handler, R"({"type":"SetRecordingSettings","payload":{"device_id":2,"format":"bin"}})");
+  EXPECT_EQ(ask(handler, R"({"type":"SetRecordingSettings","payload":{"device_id":3}})"),
+            "!Could not find tracking runner with id: 3");
+
+  // The next start gives other ids.
+  core.reset();
+  start({{2, a}});
+  nextDevices();
+  RecordingMessageHandler next_handler(*core, config);
+  for (const char* type : {"StartRecording", "StopRecording"})
+    EXPECT_EQ(next_handler.HandleMessage(JsonMessage(type))->getError(),
+              "The recording settings were saved for a camera that isn't connected: B");
+  devices.set({{1, b}, {2, a}});
+  nextDevices();
+  EXPECT_FALSE(next_handler.HandleMessage(JsonMessage("StartRecording"))->isError());
+  EXPECT_TRUE(core->IsRecording(1));
+  EXPECT_FALSE(core->IsRecording(2));
+  next_handler.HandleMessage(JsonMessage("StopRecording"));
+  EXPECT_FALSE(core->IsRecording(1));
+}
+
 TEST_F(RecordingHandlerTest, TellsOfARecordingWhoseCameraHasGone) {
   start({});
   RecordingMessageHandler handler(*core, config);

@@ -91,13 +91,13 @@ struct Player : Application {
     return actions;
   }
 
-  void Suggest(const char* profile, const Bindings& bindings) {
+  void Suggest(const char* profile, const Bindings& bindings, XrResult result = XR_SUCCESS) {
     std::vector<XrActionSuggestedBinding> suggested;
     for (const auto& [action, path] : bindings) suggested.push_back({action, Path(path)});
     const XrInteractionProfileSuggestedBinding info{XR_TYPE_INTERACTION_PROFILE_SUGGESTED_BINDING, nullptr,
                                                     Path(profile), static_cast<uint32_t>(suggested.size()),
                                                     suggested.data()};
-    EXPECT_EQ(CALL(*this, xrSuggestInteractionProfileBindings)(instance, &info), XR_SUCCESS);
+    EXPECT_EQ(CALL(*this, xrSuggestInteractionProfileBindings)(instance, &info), result);
   }
 
   /// The subaction path with which this application means a hand.
@@ -457,6 +457,13 @@ TEST(HandInteraction, LocatesActionSpaces) {
   CALL(player, xrCreateReferenceSpace)(player.session, &info, &space);
   ASSERT_EQ(space, gripSpace);
   EXPECT_EQ(player.LocateSpace(space).pose.position.y, 2);
+}
+
+TEST(HandInteraction, KeepsItsBindingsOnceTheyAreAttached) {
+  Player player;
+  player.Suggest(kHandProfile, {{player.pull[0], std::string(kHands[0]) + "/input/grasp_ext/value"}},
+                 XR_ERROR_ACTIONSETS_ALREADY_ATTACHED);
+  EXPECT_TRUE(player.WaitFor([&] { return player.Click().isActive; }));
 }
 
 TEST(HandInteraction, ServesASecondSessionWithNewActions) {
