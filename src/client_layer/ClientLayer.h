@@ -152,6 +152,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   uint32_t pause_resume_flag() const;
 
   void remove_devices_except(const std::vector<DeviceInfo>& devices);
+  /// Tells the device's clients what is new for them.
+  void update_tracking_mode(DeviceInfo& device, TrackingMode mode);
   void configure_new_device(DeviceInfo& device);
   /// The devices as the client's headset carries them.
   std::vector<DeviceInfo> alter_device_info_list(const ClientStatus& status) const;

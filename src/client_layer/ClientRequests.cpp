@@ -121,7 +121,15 @@ void ClientLayer::set_tracking_mode(uint32_t device_id, TrackingMode mode) {
 
 void ClientLayer::send_policy_flags(ClientId client_id, const ClientStatus& status,
                                     std::optional<uint32_t> device_id) {
-  output_queue_.push(status.make_policy_flags_event(client_id, pause_resume_flag(), device_id));
+  if (!device_id || clients_.at(client_id).isSubscribedTo(*device_id)) {
+    output_queue_.push(status.make_policy_flags_event(client_id, pause_resume_flag(), device_id));
+    return;
+  }
+  // The client's status doesn't follow the mode of a device that it gets no events of.
+  const DeviceInfo& device = devices_.at(*device_id).info;
+  const uint32_t images = status.images(device_id) ? eVeskPolicyFlag_Images : 0;
+  output_queue_.push(std::make_shared<ClientPolicyFlags>(
+      client_id, pause_resume_flag() | images | PolicyFlagOf(device.tracking_mode), device.serial_number));
 }
 
 uint32_t ClientLayer::pause_resume_flag() const {

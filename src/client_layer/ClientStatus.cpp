@@ -10,12 +10,6 @@ namespace {
 
 constexpr uint32_t kModeFlags = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFlag_ScreenTop;
 
-uint32_t FlagOf(TrackingMode mode) {
-  if (mode == TrackingMode::Hmd) return eVeskPolicyFlag_HeadMountedTracking;
-  if (mode == TrackingMode::Screentop) return eVeskPolicyFlag_ScreenTop;
-  return 0;
-}
-
 TrackingMode ModeOf(uint32_t flags) {
   if (flags & eVeskPolicyFlag_HeadMountedTracking) return TrackingMode::Hmd;
   if (flags & eVeskPolicyFlag_ScreenTop) return TrackingMode::Screentop;
@@ -23,6 +17,12 @@ TrackingMode ModeOf(uint32_t flags) {
 }
 
 }  // namespace
+
+uint32_t PolicyFlagOf(TrackingMode mode) {
+  if (mode == TrackingMode::Hmd) return eVeskPolicyFlag_HeadMountedTracking;
+  if (mode == TrackingMode::Screentop) return eVeskPolicyFlag_ScreenTop;
+  return 0;
+}
 
 std::optional<TrackingMode> WaitingWishes::tracking_mode() const {
   if (((set_flags | clear_flags) & kModeFlags) == 0) return std::nullopt;
@@ -60,6 +60,13 @@ void ClientStatus::set_device(uint32_t device_id, const std::string& serial) {
                    state.serial, serial);
   }
   state.serial = serial;
+}
+
+void ClientStatus::move_device(uint32_t device_id, uint32_t new_id) {
+  auto state = device_states_.extract(device_id);
+  if (!state) return;
+  state.key() = new_id;
+  device_states_.insert(std::move(state));
 }
 
 std::string ClientStatus::serial(DeviceId device_id) const {
@@ -123,7 +130,7 @@ void ClientStatus::apply_tracking_mode_flags(DeviceId device_id, uint32_t set, u
 
 bool ClientStatus::set_tracking_mode(DeviceId device_id, TrackingMode mode) {
   ClientDeviceState* state = find_state(device_id);
-  return state && std::exchange(state->mode_flags, FlagOf(mode)) != FlagOf(mode);
+  return state && std::exchange(state->mode_flags, PolicyFlagOf(mode)) != PolicyFlagOf(mode);
 }
 
 WaitingWishes ClientStatus::take_waiting(const std::string& serial) {

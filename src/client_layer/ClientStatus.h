@@ -14,6 +14,9 @@
 
 namespace vesk {
 
+/// The `eVeskPolicyFlag` bit that stands for a tracking mode, if any.
+uint32_t PolicyFlagOf(TrackingMode mode);
+
 /// What a client has asked of a device that it doesn't get yet.
 struct WaitingWishes {
   /// What was asked for later counts.
@@ -50,6 +53,8 @@ class ClientStatus {
 
   /// Gives a device a state. A new one starts with what the client wants of all devices' images.
   void set_device(uint32_t device_id, const std::string& serial);
+  /// The device has another id now.
+  void move_device(uint32_t device_id, uint32_t new_id);
   std::string serial(DeviceId device_id) const;
 
   bool images(DeviceId device_id) const;

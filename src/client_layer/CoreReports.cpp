@@ -1,6 +1,5 @@
 // What the client layer does when the core layer reports something.
 #include <algorithm>
-#include <iterator>
 #include <set>
 #include <utility>
 
@@ -115,23 +114,28 @@ void ClientLayer::process(const TrackingStatus& event) {
   device.running = event.tracking;
   device.can_track = event.can_track;
   device.camera_orientation = event.camera_orientation;
-  const TrackingMode old_mode = std::exchange(device.tracking_mode, event.tracking_mode);
-
-  for (auto& [id, client] : clients_) {
-    if (!client.isSubscribedTo(event.device_id)) continue;
-    const bool changes_policy = client.status.set_tracking_mode(event.device_id, event.tracking_mode);
-    if (!changes_policy && event.tracking_mode == old_mode) continue;
-    VESK_LOG_INFO(console, "Tracking mode has been changed to {} for device {} (client {})",
-                  TrackingModeToString(event.tracking_mode), event.device_id, id);
-    send_policy_flags(id, client.status, event.device_id);
-  }
+  update_tracking_mode(device, event.tracking_mode);
   follow_wishes();
+}
+
+void ClientLayer::update_tracking_mode(DeviceInfo& device, TrackingMode mode) {
+  const TrackingMode old_mode = std::exchange(device.tracking_mode, mode);
+  for (auto& [id, client] : clients_) {
+    if (!client.isSubscribedTo(device.device_id)) continue;
+    const bool changes_policy = client.status.set_tracking_mode(device.device_id, mode);
+    if (!changes_policy && mode == old_mode) continue;
+    VESK_LOG_INFO(console, "Tracking mode has been changed to {} for device {} (client {})",
+                  TrackingModeToString(mode), device.device_id, id);
+    send_policy_flags(id, client.status, device.device_id);
+  }
 }
 
 void ClientLayer::process(const CoreDeviceList& event) {
   remove_devices_except(event.devices);
   for (const DeviceInfo& info : event.devices) {
     const auto [device, is_new] = devices_.try_emplace(info.device_id);
+    // The list may know of another mode before its report comes.
+    if (!is_new) update_tracking_mode(device->second.info, info.tracking_mode);
     device->second.info = info;
     if (is_new && !info.camera) configure_new_device(device->second.info);
   }
@@ -139,18 +143,31 @@ void ClientLayer::process(const CoreDeviceList& event) {
   for (const auto& [id, client] : clients_) send_device_list(id, client.status);
 }
 
+/// A device may have left and come back under another id since the last list. Its clients, who know it by its
+/// serial number, haven't noticed and keep it.
 void ClientLayer::remove_devices_except(const std::vector<DeviceInfo>& devices) {
   std::set<uint32_t> listed;
-  for (const DeviceInfo& info : devices) listed.insert(info.device_id);
-  const auto is_gone = [&](uint32_t device_id) { return listed.count(device_id) == 0; };
-
-  for (auto& [id, client] : clients_) {
-    auto& subscriptions = client.devices;
-    subscriptions.erase(std::remove_if(subscriptions.begin(), subscriptions.end(), is_gone),
-                        subscriptions.end());
+  std::map<std::string, uint32_t> ids;
+  for (const DeviceInfo& info : devices) {
+    listed.insert(info.device_id);
+    ids.emplace(info.serial_number, info.device_id);
   }
-  for (auto device = devices_.begin(); device != devices_.end();)
-    device = is_gone(device->first) ? devices_.erase(device) : std::next(device);
+
+  for (auto device = devices_.begin(); device != devices_.end();) {
+    const auto old = device++;
+    if (listed.count(old->first) != 0) continue;
+    const auto successor = ids.find(old->second.info.serial_number);
+    for (auto& [id, client] : clients_) {
+      if (successor != ids.end()) client.status.move_device(old->first, successor->second);
+      const auto subscription = std::find(client.devices.begin(), client.devices.end(), old->first);
+      if (subscription == client.devices.end()) continue;
+      if (successor == ids.end() || client.isSubscribedTo(successor->second))
+        client.devices.erase(subscription);
+      else
+        *subscription = successor->second;
+    }
+    devices_.erase(old);
+  }
 }
 
 void ClientLayer::configure_new_device(DeviceInfo& device) {

@@ -225,6 +225,31 @@ TEST_F(ClientLayerTest, KeepsWhatClientsWantWhileDevicesComeAndGo) {
   EXPECT_EQ(clientsOf(), (Clients{{7, 2}})) << "the newest when none gives hands";
 }
 
+/// To a client, a device is its serial number: it can't notice that another id has come with one list.
+TEST_F(ClientLayerTest, KeepsSubscriptionsToDevicesThatComeBack) {
+  constexpr uint32_t kImages = 2;
+  plug({1, 2});
+  connect(1, true);
+  subscribe(1, {"S1", "S2"});
+  ask<PolicyFlagUpdate>(1, kImages, 0, "S1");
+  ask<DeviceHintsUpdate>(1, "S1", std::vector<std::string>{"a"});
+  core.takeRequests();
+  takeNews();
+
+  std::vector<DeviceInfo> devices{device(2), device(5)};
+  devices.back().serial_number = "S1";
+  report<CoreDeviceList>(devices);
+  reportHands(5);
+  EXPECT_THAT(takeNews(), ElementsAre("devices [1] S2 S1", "hands [1] S1"));
+  EXPECT_THAT(core.takeRequests(),
+              IsSupersetOf({"configure 5: images=true markers=false", "hints 5: a", "start 5"}));
+
+  plug({2});  // this one it notices
+  report<CoreDeviceList>(devices);
+  reportHands(5);
+  EXPECT_THAT(takeNews(), ElementsAre("devices [1] S2", "devices [1] S2 S1"));
+}
+
 /// Settings of a camera that runs several models are the camera's, or refused.
 TEST_F(ClientLayerTest, TellsModelsFromTheirCamera) {
   constexpr uint32_t kImages = 2, kHmd = 4;
@@ -304,6 +329,25 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
   report<TrackingStatus>(status);
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -", "policy [2] 264 S7"));
 
+  // The next list of devices may tell of a new mode before its report comes.
+  ask<PolicyFlagUpdate>(1, kHmd, kScreentop, kNone);
+  DeviceInfo changed = device(7);
+  changed.tracking_mode = status.tracking_mode = TrackingMode::Hmd;
+  report<CoreDeviceList>(std::vector<DeviceInfo>{changed});
+  report<TrackingStatus>(status);
+  EXPECT_THAT(takeNews(),
+              ElementsAre("policy [1] 12 -", "policy [2] 12 S7", "devices [1] S7", "devices [2] S7"));
+
+  // Clients may ask about a device that they don't use, or no longer.
+  connect(3, true);
+  subscribe(2, {});
+  status.tracking_mode = TrackingMode::Screentop;
+  report<TrackingStatus>(status);
+  takeNews();
+  for (const ClientId client : {2, 3}) ask<PolicyFlagUpdate>(client, 0, 0, "S7");
+  EXPECT_THAT(takeNews(), ElementsAre("policy [2] 264 S7", "policy [3] 264 S7"));
+
+  core.takeRequests();
   ask<LegacyPolicyFlagUpdate>(1, 264);  // as it is
   EXPECT_THAT(core.takeRequests(), IsEmpty());
   ask<LegacyPolicyFlagUpdate>(1, 0);

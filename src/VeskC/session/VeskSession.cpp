@@ -246,8 +246,7 @@ void VeskSession::HandlePolicy(uint32_t flags, uint32_t device_id) {
   event_.Raise(eVeskEventType_Policy, device_id, VESK_POLICY_EVENT{0, flags});
   requests_.StorePolicyFlags(flags);
 
-  auto device = devices_.Find(device_id);
-  if (!device) device = devices_.Find(devices_.primary());
+  const auto device = devices_.Find(envelope_.has_device_serial() ? device_id : devices_.primary());
   const eVeskTrackingMode mode = TrackingModeOf(flags);
   if (!device || device->Update([](auto& state) { return state.tracking_mode; }) == mode) return;
   queue_.Add([this, device, mode, device_id] {

@@ -61,6 +61,8 @@ TEST_F(LoggedIn, TurnsMessagesIntoEvents) {
        {"policy 104 @2", "mode 2 @2"}},
       {R"(kind: Response device_serial: "B" response { type: Policy result: 0 policy: 0x104 })",
        {"policy 104 @2"}},
+      {R"(kind: Response device_serial: "unknown" response { type: Policy result: 0 policy: 4 })",
+       {"policy 4"}},  // says nothing about the primary device
       {R"(kind: Event device_serial: "B" event { type: Frame frame { frame_id: 3 timestamp: 100 hands { id: 1 } } })",
        {"frame 3 hands 1 @2"}},
       {R"(kind: Event event { type: Frame frame { frame_id: 4 } })", {}},
