@@ -26,6 +26,7 @@ int main(void) {
   VESK_CONNECTION connection;
   VESK_CONNECTION_MESSAGE message;
   int64_t next = 0;
+  int mode_chosen = 0;
 
   signal(SIGINT, stop);
   signal(SIGTERM, stop);
@@ -41,8 +42,12 @@ int main(void) {
       next = VeskGetNow() + 1000000; /* the first frames don't know their rate yet */
     }
     if (message.type == eVeskEventType_ConnectionLost) puts("The tracking service has gone, waiting for it");
-    /* A camera keeps the mode that the last application asked for, which may have been one for headsets. */
-    if (message.type == eVeskEventType_Device) VeskSetTrackingMode(connection, eVeskTrackingMode_Desktop);
+    /* A camera keeps the mode that the last application asked for, which may have been one for headsets. Ask
+       once: from then on, another application may need another mode. */
+    if (message.type == eVeskEventType_Device && !mode_chosen) {
+      VeskSetTrackingMode(connection, eVeskTrackingMode_Desktop);
+      mode_chosen = 1;
+    }
     if (message.type == eVeskEventType_Tracking && VeskGetNow() >= next) {
       print_hands((const VESK_TRACKING_EVENT*)message.event);
       next = VeskGetNow() + 1000000;

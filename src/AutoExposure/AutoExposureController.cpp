@@ -89,15 +89,16 @@ AutoExposureController::AutoExposureController(const std::shared_ptr<const Captu
       run_interval_(settings.getOr("run_interval", int64_t{3})),
       goal_(device->gamma_corrected_intensity(settings.getOr("goal_radiance", 0.8f))),
       patch_percentile_(readShare(settings, "patch_intensity_percentile", 0.85f)),
-      image_percentile_(is_hmd ? readShare(settings, "hmd_image_intensity_percentile", 0.8f)
-                               : readShare(settings, "image_intensity_percentile", 0.995f)) {}
+      image_percentile_(readShare(settings, "image_intensity_percentile", 0.995f)),
+      hmd_image_percentile_(readShare(settings, "hmd_image_intensity_percentile", 0.8f)),
+      is_hmd_(is_hmd) {}
 
 void AutoExposureController::update(const ImageFrame& frame, const cv::Mat& mask,
                                     const std::vector<Tensor>& patches, int64_t frame_index) const {
   if (run_interval_ != 0 && frame_index % run_interval_ != 0) return;
 
   const Histogram histogram = countLevels(frame.matrix, mask);
-  int brightest = imageLevel(histogram, image_percentile_);
+  int brightest = imageLevel(histogram, is_hmd_ ? hmd_image_percentile_ : image_percentile_);
   // The patch of a hand that reaches under the mask shows some of that, too.
   const int limit = mask.empty() ? kWhite : highestLevel(histogram);
   for (const Tensor& patch : patches)

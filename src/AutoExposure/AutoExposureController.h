@@ -23,6 +23,9 @@ class AutoExposureController {
   AutoExposureController(const std::shared_ptr<const CaptureDevice>& device,
                          std::function<void(float)> exposure_step, const Value& settings, bool is_hmd);
 
+  /// On a head, more of the image counts.
+  void setHmd(bool is_hmd) { is_hmd_ = is_hmd; }
+
   /// Looks at every third frame, or as set. The mask is 0 where the frame was painted over, and empty when it
   /// wasn't. The patches are what the model cut out around the hands.
   void update(const ImageFrame& frame, const cv::Mat& mask, const std::vector<Tensor>& patches,
@@ -40,6 +43,8 @@ class AutoExposureController {
   // The share of the pixels that may be darker than the one that counts.
   const float patch_percentile_;
   const float image_percentile_;
+  const float hmd_image_percentile_;
+  bool is_hmd_;
 };
 
 }  // namespace vesk

@@ -3,6 +3,7 @@
 #include <Eigen/Core>
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -64,6 +65,8 @@ class Calibration {
  public:
   virtual ~Calibration() = default;
 
+  virtual std::shared_ptr<Calibration> clone() const = 0;
+
   /// The tensor for the networks' "calibration" input.
   virtual std::vector<float> as_vector() const = 0;
   virtual std::string get_type_name() const = 0;
@@ -75,6 +78,7 @@ class Calibration {
   virtual std::vector<float> get_distortion_coefficients(int camera) const = 0;
   /// Nine floats, row by row.
   virtual std::vector<float> get_camera_matrix(int camera) const = 0;
+  /// From the native frame to the camera, in the legacy axes and millimetres.
   virtual Matrix4 get_extrinsic_matrix(int camera) const = 0;
 
   virtual Point2 PixelToRectilinear(const Point2& pixel, int camera) const = 0;
@@ -84,12 +88,14 @@ class Calibration {
   /// The distance between cameras 0 and 1 in micrometres.
   virtual std::int64_t get_baseline() const = 0;
 
-  /// Turns the calibration for a device mounted upside down; a second call turns it back.
-  virtual void Rotate180(const std::optional<ImageOffsets>& offsets) = 0;
+  /// Turns the calibration for a device mounted upside down, whose images are then put upright as
+  /// `reorient_when_inverted` says; a second call turns it back.
+  virtual void Rotate180() = 0;
 
   virtual CalibrationBlob to_blob() const = 0;
 
-  /// How the images of an inverted device are put upright: turned by 180 degrees, or, when false, exchanged.
+  /// How the images of an inverted device are put upright: all together turned by 180 degrees, or, when
+  /// false, only exchanged. That is enough where the sensors are built in turned in opposite directions.
   virtual bool reorient_when_inverted() const = 0;
   /// 0: the camera's image is upright; 1 and 2: turned by a quarter, in opposite directions.
   virtual int get_camera_rotation(int camera) const = 0;
@@ -98,6 +104,7 @@ class Calibration {
   virtual CoordinateFrame get_native_frame() const = 0;
   /// From the native frame to `frame`; empty when the model can't give it.
   virtual std::optional<Matrix4> get_transform_to(CoordinateFrame frame) const = 0;
+  /// One transform for each camera, as calibration files place it: in its own axes and metres.
   virtual void set_extrinsics(const std::vector<Matrix4>& extrinsics) = 0;
   /// One entry per camera.
   virtual std::vector<TensorExtrinsics> get_extrinsics_rt() const = 0;

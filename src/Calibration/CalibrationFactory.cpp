@@ -35,10 +35,10 @@ bool describesKbRad4(const Value& json) {
 }
 
 /// Empty when the model can't read the JSON.
-template <class Model>
-std::shared_ptr<Calibration> tryModel(float width, float height, const Value& json) {
+template <class Model, class... Args>
+std::shared_ptr<Calibration> tryModel(float width, float height, const Value& json, const Args&... args) {
   try {
-    return std::make_shared<Model>(width, height, json);
+    return std::make_shared<Model>(width, height, json, args...);
   } catch (const std::exception&) {
     return nullptr;
   }
@@ -52,14 +52,21 @@ std::shared_ptr<Calibration> calib_from_json(const Value& json, int width, int h
 
   const auto w = static_cast<float>(width);
   const auto h = static_cast<float>(height);
-  if (describesGrid(json))
-    if (auto grid = tryModel<qm::ForwardDistortionGrid>(w, h, json)) return grid;
+  if (describesGrid(json)) {
+    const std::optional<Matrix4> legacy_transform = qm::KbRad4::ReadLegacyTransform(json);
+    if (auto grid = tryModel<qm::ForwardDistortionGrid>(w, h, json, false, legacy_transform)) return grid;
+  }
 
   const std::string name = json.get("name").ToString();
   if (name == "fisheye") return std::make_shared<FisheyeCalibration>(width, height, json);
   if (name == "vesk") return std::make_shared<VeskCalibration>(w, h, json);
 
   return describesKbRad4(json) ? tryModel<qm::KbRad4>(w, h, json) : nullptr;
+}
+
+Value calib_to_json(const Calibration& calibration) {
+  const auto* grid = dynamic_cast<const qm::ForwardDistortionGrid*>(&calibration);
+  return grid ? grid->to_complete_json() : calibration.to_json();
 }
 
 }  // namespace vesk

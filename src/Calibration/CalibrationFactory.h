@@ -13,4 +13,7 @@ namespace vesk {
 /// it but can't read it. Prints the JSON to the standard output.
 std::shared_ptr<Calibration> calib_from_json(const Value& json, int width, int height);
 
+/// `to_json` with all that the factory needs to build the same model.
+Value calib_to_json(const Calibration& calibration);
+
 }  // namespace vesk

@@ -35,6 +35,7 @@ class FisheyeCalibration : public Calibration {
   /// image, as fractions of its width from the left and of its height from the bottom.
   void fill_undistortion_table(float* table, int columns, int rows, int camera) const;
 
+  std::shared_ptr<Calibration> clone() const override { return std::make_shared<FisheyeCalibration>(*this); }
   std::vector<float> as_vector() const override;
   std::string get_type_name() const override { return "fisheye"; }
   CalibrationType get_type() const override { return CalibrationType::Fisheye; }
@@ -48,7 +49,7 @@ class FisheyeCalibration : public Calibration {
   Point2 RectilinearToPixel(const Point2& point, int camera) const override;
   Matrix4 get_scale_offset_matrix(int camera) const override;
   std::int64_t get_baseline() const override;
-  void Rotate180(const std::optional<ImageOffsets>&) override {}
+  void Rotate180() override {}
   CalibrationBlob to_blob() const override;
   bool reorient_when_inverted() const override { return true; }
   int get_camera_rotation(int) const override { return 0; }

@@ -12,6 +12,7 @@ class FlatCalibration : public Calibration {
   FlatCalibration(std::vector<float> data, std::string format);
   explicit FlatCalibration(const Value& json);
 
+  std::shared_ptr<Calibration> clone() const override { return std::make_shared<FlatCalibration>(*this); }
   std::vector<float> as_vector() const override { return data_; }
   std::string get_type_name() const override { return format_; }
   CalibrationType get_type() const override { return CalibrationType::Flat; }
@@ -24,7 +25,7 @@ class FlatCalibration : public Calibration {
   Point2 RectilinearToPixel(const Point2& point, int camera) const override;
   Matrix4 get_scale_offset_matrix(int) const override { return Matrix4::Identity(); }
   std::int64_t get_baseline() const override;
-  void Rotate180(const std::optional<ImageOffsets>&) override {}
+  void Rotate180() override {}
   CalibrationBlob to_blob() const override;
   bool reorient_when_inverted() const override { return true; }
   int get_camera_rotation(int) const override { return 0; }

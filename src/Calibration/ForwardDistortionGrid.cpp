@@ -133,7 +133,7 @@ ForwardDistortionGrid::ForwardDistortionGrid(std::vector<GridCamera> cameras,
 
 ForwardDistortionGrid::ForwardDistortionGrid(float width, float height, const Value& json, bool binned,
                                              const std::optional<Matrix4>& legacy_transform)
-    : cameras_(2), legacy_transform_(legacy_transform) {
+    : cameras_(2), legacy_transform_(legacy_transform), binned_(binned) {
   for (const Value& entry : elements(json, "intrinsics")) readIntrinsics(entry, width, height);
   for (const Value& entry : elements(json, "transformations")) readTransformation(entry);
 
@@ -268,10 +268,24 @@ Value ForwardDistortionGrid::to_json() const {
   return KbRad4(std::move(cameras), legacy_transform_).to_json();
 }
 
+Value ForwardDistortionGrid::to_complete_json() const {
+  const Value file = to_native_json();
+  Value::Array intrinsics = file.get("intrinsics").asArray();
+  for (std::size_t i = 0; i < cameras_.size(); ++i) {
+    intrinsics[i].set("distortionModel", "GRID_INVERSE");
+    intrinsics[i].set("inverseDistortionParameters",
+                      vesk::ArrayToValue(cameras_[i].intrinsics.inverseDistortion));
+  }
+  Value json = to_json();
+  json.set("intrinsics", std::move(intrinsics));
+  json.set("transformations", file.get("transformations"));
+  return json;
+}
+
 Matrix4 ForwardDistortionGrid::get_extrinsic_matrix(int camera) const {
   if (camera < 0 || static_cast<std::size_t>(camera) >= cameras_.size())
     throw std::runtime_error("Out of bounds access to ForwardDistortionGrid extrinsic matrices");
-  return cameras_[camera].transformation.matrix;
+  return vesk::ToLegacyConvention(cameras_[camera].transformation.matrix);
 }
 
 Point2 ForwardDistortionGrid::PixelToRectilinear(const Point2&, int) const {
@@ -319,8 +333,30 @@ std::int64_t ForwardDistortionGrid::get_baseline() const {
   return vesk::ToInteger<std::int64_t>(double{(position(0) - position(1)).norm()} * 1e6);
 }
 
-void ForwardDistortionGrid::Rotate180(const std::optional<vesk::ImageOffsets>&) {
-  VESK_LOG_ERROR(console, "Not implemented for ForwardDistortionGrid");
+/// The cameras change places, but keep their names. The new camera 0 is where the other one was, so that the
+/// transform from there to the legacy device frame holds.
+void ForwardDistortionGrid::Rotate180() {
+  if (cameras_.size() == 2) {
+    GridCamera& first = cameras_[0];
+    GridCamera& second = cameras_[1];
+    second.transformation.matrix = second.transformation.matrix.inverse().eval();
+    std::swap(first.intrinsics, second.intrinsics);
+    std::swap(first.intrinsics.name, second.intrinsics.name);
+  }
+  for (GridCamera& camera : cameras_) {
+    GridIntrinsics& in = camera.intrinsics;
+    const float size = binned_ ? 0.5F : 1;
+    in.cx = size * camera.width - 1 - in.cx;
+    in.cy = size * camera.height - 1 - in.cy;
+    camera.transformation.matrix = vesk::TurnImages(camera.transformation.matrix);
+
+    // What the grid held at (x, y), it now holds at (-x, -y), negated.
+    auto& grid = in.inverseDistortion;
+    grid[4] = 1 - grid[4];
+    grid[5] = 1 - grid[5];
+    Eigen::Map<Eigen::Matrix2Xf> cells(&grid[6], 2, GridIntrinsics::kColumns * GridIntrinsics::kRows);
+    cells = -cells.rowwise().reverse().eval();
+  }
 }
 
 vesk::CalibrationBlob ForwardDistortionGrid::to_blob() const { return {get_type(), true, to_bytes(), {}}; }

@@ -70,10 +70,15 @@ class ForwardDistortionGrid : public vesk::Calibration {
   std::vector<std::uint8_t> to_bytes() const;
   /// The form of the calibration file, without the distortion.
   vesk::Value to_native_json() const;
+  /// With it, beside `to_json`, which other readers know.
+  vesk::Value to_complete_json() const;
 
   /// Compares the cameras.
   bool operator==(const ForwardDistortionGrid& other) const { return cameras_ == other.cameras_; }
 
+  std::shared_ptr<vesk::Calibration> clone() const override {
+    return std::make_shared<ForwardDistortionGrid>(*this);
+  }
   std::vector<float> as_vector() const override;
   std::string get_type_name() const override { return "dravik"; }
   vesk::CalibrationType get_type() const override { return vesk::CalibrationType::ForwardDistortionGrid; }
@@ -90,10 +95,9 @@ class ForwardDistortionGrid : public vesk::Calibration {
   /// Not known: logs an error and returns the identity.
   vesk::Matrix4 get_scale_offset_matrix(int camera) const override;
   std::int64_t get_baseline() const override;
-  /// Not known: logs an error and changes nothing.
-  void Rotate180(const std::optional<vesk::ImageOffsets>& offsets) override;
+  void Rotate180() override;
   vesk::CalibrationBlob to_blob() const override;
-  bool reorient_when_inverted() const override { return false; }
+  bool reorient_when_inverted() const override { return true; }
   int get_camera_rotation(int) const override { return 0; }
   vesk::CoordinateFrame get_native_frame() const override { return vesk::CoordinateFrame::CamZero; }
   std::optional<vesk::Matrix4> get_transform_to(vesk::CoordinateFrame frame) const override;
@@ -106,6 +110,7 @@ class ForwardDistortionGrid : public vesk::Calibration {
 
   std::vector<GridCamera> cameras_;
   std::optional<vesk::Matrix4> legacy_transform_;
+  bool binned_ = false;  ///< the images have half the size that the cameras name
   std::uint32_t invalid_fields_ = 0;
 };
 

@@ -97,16 +97,6 @@ std::vector<KbRad4Camera> CamerasFromJson(float width, float height, const Value
   return cameras;
 }
 
-std::optional<Matrix4> LegacyTransformFromJson(const Value& json) {
-  const Value transform = json.get("vesk_legacy_transform");
-  if (!transform.as<bool>()) return {};
-  if (!transform.is<Value::Hash>()) throw std::runtime_error("Value is not a hash");
-
-  KbRad4Camera placed;
-  PlaceFromJson(placed, transform);
-  return placed.transform();
-}
-
 std::vector<KbRad4Camera> CamerasFromRecord(float width, float height,
                                             const vesk::SerializedCalibration& record) {
   std::vector<KbRad4Camera> cameras;
@@ -165,10 +155,20 @@ KbRad4::KbRad4(const std::vector<std::uint8_t>& blob)
     : KbRad4(vesk::ReadCameraBlob<KbRad4Camera>(blob, "KbRad4")) {}
 
 KbRad4::KbRad4(float width, float height, const Value& json)
-    : KbRad4(CamerasFromJson(width, height, json), LegacyTransformFromJson(json)) {}
+    : KbRad4(CamerasFromJson(width, height, json), ReadLegacyTransform(json)) {}
 
 KbRad4::KbRad4(float width, float height, const vesk::SerializedCalibration& record)
     : KbRad4(CamerasFromRecord(width, height, record)) {}
+
+std::optional<Matrix4> KbRad4::ReadLegacyTransform(const Value& json) {
+  const Value transform = json.get("vesk_legacy_transform");
+  if (!transform.as<bool>()) return {};
+  if (!transform.is<Value::Hash>()) throw std::runtime_error("Value is not a hash");
+
+  KbRad4Camera placed;
+  PlaceFromJson(placed, transform);
+  return placed.transform();
+}
 
 vesk::SerializedCalibration KbRad4::Serialize() const {
   if (camera_records_.size() != 2) {
@@ -339,12 +339,19 @@ std::int64_t KbRad4::get_baseline() const {
   return vesk::ToInteger<std::int64_t>(double{(first - second).norm()} * 1e6);
 }
 
-void KbRad4::Rotate180(const std::optional<vesk::ImageOffsets>&) {
+void KbRad4::Rotate180() {
   if (camera_records_.size() == 2) {
     KbRad4Camera& first = camera_records_[0];
     KbRad4Camera& second = camera_records_[1];
     second.set_transform(second.transform().inverse());
     std::swap(first.intrinsics, second.intrinsics);
+  }
+  if (reorient_when_inverted()) {
+    for (KbRad4Camera& camera : camera_records_) {
+      camera.intrinsics.cx = camera.width - 1 - camera.intrinsics.cx;
+      camera.intrinsics.cy = camera.height - 1 - camera.intrinsics.cy;
+      camera.set_transform(vesk::TurnImages(camera.transform()));
+    }
   }
   update_extrinsic_matrices();
   update_stereographic_maps();

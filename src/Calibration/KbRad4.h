@@ -57,6 +57,9 @@ class KbRad4 : public vesk::Calibration {
   /// Takes over the two cameras of a version 3 record. Signature and checksum are the caller's to examine.
   KbRad4(float width, float height, const vesk::SerializedCalibration& record);
 
+  /// What the JSON form tells of the way from camera 0 to the legacy device frame, if anything.
+  static std::optional<vesk::Matrix4> ReadLegacyTransform(const vesk::Value& json);
+
   const std::vector<KbRad4Camera>& cameras() const { return camera_records_; }
 
   /// The version 3 record; throws unless there are two cameras.
@@ -83,6 +86,7 @@ class KbRad4 : public vesk::Calibration {
   /// bottom.
   void fill_undistortion_table(float* table, int columns, int rows, int camera) const;
 
+  std::shared_ptr<vesk::Calibration> clone() const override { return std::make_shared<KbRad4>(*this); }
   std::vector<float> as_vector() const override;
   std::string get_type_name() const override { return "kbrad4"; }
   vesk::CalibrationType get_type() const override { return vesk::CalibrationType::KbRad4; }
@@ -97,9 +101,9 @@ class KbRad4 : public vesk::Calibration {
   vesk::Point2 RectilinearToPixel(const vesk::Point2& point, int camera) const override;
   vesk::Matrix4 get_scale_offset_matrix(int camera) const override;
   std::int64_t get_baseline() const override;
-  void Rotate180(const std::optional<vesk::ImageOffsets>& offsets) override;
+  void Rotate180() override;
   vesk::CalibrationBlob to_blob() const override;
-  bool reorient_when_inverted() const override { return false; }
+  bool reorient_when_inverted() const override { return !quarter_turned_; }
   int get_camera_rotation(int camera) const override;
   vesk::CoordinateFrame get_native_frame() const override { return vesk::CoordinateFrame::CamZero; }
   std::optional<vesk::Matrix4> get_transform_to(vesk::CoordinateFrame frame) const override;

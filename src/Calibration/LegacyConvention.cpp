@@ -15,6 +15,11 @@ Matrix4 ToLegacyConvention(const Matrix4& transform) {
   return legacy;
 }
 
+Matrix4 TurnImages(const Matrix4& transform) {
+  const Eigen::Vector4f turn(-1, -1, 1, 1);
+  return turn.asDiagonal() * transform * turn.asDiagonal();
+}
+
 std::array<float, 12> TensorValues(const Matrix4& transform) {
   std::array<float, 12> values;
   Eigen::Map<Eigen::Matrix<float, 3, 3, Eigen::RowMajor>>(values.data()) = transform.topLeftCorner<3, 3>();

@@ -323,9 +323,14 @@ Matrix4 VeskCalibration::get_scale_offset_matrix(int) const {
 
 std::int64_t VeskCalibration::get_baseline() const { return ToInteger<std::int32_t>(baseline_ * 1000); }
 
-void VeskCalibration::Rotate180(const std::optional<ImageOffsets>& offsets) {
+/// The cameras change places. What lay at the pixel p lies at last - p, and on the calibrated plane at -1 - P
+/// instead of P = scale p + offset: the new offset is -1 - offset - scale last.
+void VeskCalibration::Rotate180() {
+  const Point2 span = scale().cwiseProduct(Point2(width_ - 1, height_ - 1));
+  const Point2 left = Point2(-1, -1) - imageOffset(1) - span;
+  const Point2 right = Point2(-1, -1) - imageOffset(0) - span;
   *this = VeskCalibration(width_, height_, baseline_, Q2init_, turned(cameras_[1]), turned(cameras_[0]),
-                          offsets.value_or(img_offset_), img_scale_, true);
+                          {left.x(), left.y(), right.x(), right.y()}, img_scale_, true);
 }
 
 CalibrationBlob VeskCalibration::to_blob() const {

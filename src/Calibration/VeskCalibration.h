@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <exception>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -62,6 +63,7 @@ class VeskCalibration : public Calibration {
 
   bool operator==(const VeskCalibration& other) const;
 
+  std::shared_ptr<Calibration> clone() const override { return std::make_shared<VeskCalibration>(*this); }
   std::vector<float> as_vector() const override;
   std::string get_type_name() const override { return "vesk"; }
   CalibrationType get_type() const override { return CalibrationType::Legacy; }
@@ -75,8 +77,7 @@ class VeskCalibration : public Calibration {
   Point2 RectilinearToPixel(const Point2& point, int camera) const override;
   Matrix4 get_scale_offset_matrix(int camera) const override;
   std::int64_t get_baseline() const override;
-  /// Exchanges and turns the cameras. The image offsets stay in their places unless new ones are given.
-  void Rotate180(const std::optional<ImageOffsets>& offsets) override;
+  void Rotate180() override;
   CalibrationBlob to_blob() const override;
   bool reorient_when_inverted() const override { return true; }
   int get_camera_rotation(int) const override { return 0; }

@@ -30,6 +30,13 @@ struct ImageResolution {
   friend bool operator!=(const ImageResolution& a, const ImageResolution& b) { return !(a == b); }
 };
 
+/// What puts the images of a camera upright.
+enum class ImageTurn {
+  None,
+  Half,      ///< turning all of them together by 180 degrees, so that they also change places
+  Exchange,  ///< exchanging the two
+};
+
 /// One reading of a camera's motion sensors.
 struct ImuSample {
   /// `GetNowMicroseconds` when the reading was fetched.
@@ -39,6 +46,13 @@ struct ImuSample {
   Eigen::Vector3f accelerometer = Eigen::Vector3f::Zero();  // m/s^2
   Eigen::Vector3f gyroscope = Eigen::Vector3f::Zero();      // rad/s
   float temperature = 0;                                    // degrees Celsius
+};
+
+/// What a device brings along itself, so that the settings of cameras don't count.
+struct OwnSettings {
+  bool frame_rate = false;
+  bool tracking_mode = false;
+  std::optional<CameraOrientation> orientation;
 };
 
 /// Thrown by `CaptureDevice::open` when the camera needs new firmware before it can be used. The device layer
@@ -134,12 +148,15 @@ class CaptureDevice {
   virtual bool set_immersed(bool /*immersed*/) { return false; }
   /// The camera is mounted normally or upside down; its calibration follows.
   virtual void set_camera_orientation(CameraOrientation orientation) = 0;
+  /// What the images of `read` need before they fit the calibration.
+  virtual ImageTurn image_turn() const { return ImageTurn::None; }
 
   virtual std::string get_serial_number() { return "UNKNOWN"; }
   virtual std::string get_firmware_version() { return "UNKNOWN"; }
 
   /// The mode that tracking starts with.
   virtual TrackingMode default_tracking_mode() const = 0;
+  virtual OwnSettings own_settings() const { return {}; }
 
   virtual std::optional<uint64_t> get_led_pulse_width() const { return std::nullopt; }
   virtual bool set_led_pulse_width(uint64_t /*width*/) { return false; }

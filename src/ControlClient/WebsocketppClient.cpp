@@ -160,7 +160,8 @@ bool WebsocketppClient::Connect() {
     state_ = State::connecting;
   }
   std::error_code error;
-  const auto connection = endpoint_.get_connection("ws://" + ip_, error);
+  const bool isIpv6 = ip_.find(':') != std::string::npos;
+  const auto connection = endpoint_.get_connection("ws://" + (isIpv6 ? "[" + ip_ + "]" : ip_), error);
   if (error) {
     setState(State::closed);
     VESK_LOG_ERROR(console, "ControlPanel get connection error: {}", error.message());

@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cerrno>
@@ -94,13 +95,15 @@ bool writeReport(const char* path, int signal) {
   return complete;
 }
 
-/// All but the newest.
+/// All but the newest. Reports from the future, when the clock was ahead, count as the oldest.
 void removeOldReports(const std::string& directory) {
   constexpr size_t kKept = 10;
   std::vector<std::string> names;  // which begin with the time
   vesk::platform::FileFinder finder;
   finder.Open(directory + "/crash-*.txt");
   for (std::string name; finder.Next(name);) names.push_back(name);
+  const std::string now = "crash-" + std::to_string(std::time(nullptr)) + "~";
+  std::rotate(names.begin(), std::upper_bound(names.begin(), names.end(), now), names.end());
   std::error_code ignored;
   for (size_t i = 0; i + kKept < names.size(); ++i)
     std::filesystem::remove(directory + "/" + names[i], ignored);

@@ -45,7 +45,8 @@ BoneLengthCorrection::BoneLengthCorrection(const std::filesystem::path& userFile
                                            std::shared_ptr<OwningTensor> lastPoseRight) {
   left_.lastPose = std::move(lastPoseLeft);
   right_.lastPose = std::move(lastPoseRight);
-  if (std::filesystem::exists(userFile)) loadUserBoneLengths(userFile);
+  std::error_code closed;  // a file in a folder that can't be entered counts as missing
+  if (std::filesystem::exists(userFile, closed)) loadUserBoneLengths(userFile);
   if (learning_) VESK_LOG_INFO(console, "Enabling auto bone-length calibration");
 }
 

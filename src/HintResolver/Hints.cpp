@@ -118,4 +118,9 @@ Handler findHandler(const std::string& hint) {
   return handler == kVocabulary.end() ? nullptr : handler->second;
 }
 
+bool setsFrameRate(const std::string& hint) {
+  const Handler handler = findHandler(hint);
+  return handler == lowResourceUsage || handler == fastHandMotion;
+}
+
 }  // namespace qm::Hints

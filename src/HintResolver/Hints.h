@@ -13,4 +13,7 @@ using Handler = bool (*)(const std::string& hint, ModelFilter& filter);
 /// Null for a word that is no hint.
 Handler findHandler(const std::string& hint);
 
+/// Whether it does nothing but choose the camera's frame rate.
+bool setsFrameRate(const std::string& hint);
+
 }  // namespace qm::Hints

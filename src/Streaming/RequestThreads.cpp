@@ -23,15 +23,15 @@ void RequestThreads::post(std::string kind, std::function<void()> request) {
     if (stopped_) return;
     waiting_.push_back({std::move(kind), std::move(request)});
   }
-  changed_.notify_all();
+  posted_.notify_one();
 }
 
 void RequestThreads::stop(std::chrono::milliseconds patience) {
   std::unique_lock lock(mutex_);
   stopped_ = true;
   waiting_.clear();
-  changed_.notify_all();
-  changed_.wait_for(lock, patience, [this] { return in_hand_.empty(); });
+  posted_.notify_all();
+  ended_.wait_for(lock, patience, [this] { return in_hand_.empty(); });
 }
 
 bool RequestThreads::areBusy() const {
@@ -48,7 +48,7 @@ void RequestThreads::work() {
   std::unique_lock lock(mutex_);
   while (true) {
     auto next = waiting_.end();
-    changed_.wait(lock, [&] { return stopped_ || (next = findNext()) != waiting_.end(); });
+    posted_.wait(lock, [&] { return stopped_ || (next = findNext()) != waiting_.end(); });
     if (stopped_) return;
 
     Request request = std::move(*next);
@@ -58,8 +58,8 @@ void RequestThreads::work() {
     request.run();
     request = {};  // with all that it holds
     lock.lock();
-    in_hand_.erase(in_hand);
-    changed_.notify_all();
+    in_hand_.erase(in_hand);  // what had to wait for that is this thread's next
+    if (stopped_) ended_.notify_all();
   }
 }
 

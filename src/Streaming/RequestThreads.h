@@ -39,8 +39,9 @@ class RequestThreads {
   /// The oldest request that may begin now.
   std::deque<Request>::iterator findNext();
 
-  mutable std::mutex mutex_;  // guards all but the threads
-  std::condition_variable changed_;
+  mutable std::mutex mutex_;        // guards all but the threads
+  std::condition_variable posted_;  ///< or stopped
+  std::condition_variable ended_;   ///< a request, after `stop`
   std::deque<Request> waiting_;
   std::multiset<std::string> in_hand_;  ///< their kinds
   bool stopped_ = false;

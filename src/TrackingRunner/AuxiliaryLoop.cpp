@@ -21,7 +21,12 @@ void apply(const Message& change, CaptureDevice& device) {
   if (change.type() == Message::Gain) device.set_gain(valueOf<GainMessage>(change));
   if (change.type() == Message::LedPulseWidth)
     device.set_led_pulse_width(valueOf<LedPulseWidthMessage>(change));
-  if (change.type() == Message::ISPEnabled) device.set_isp_enabled(valueOf<ISPEnabledMessage>(change));
+  if (change.type() == Message::ExposureReset) device.reset_exposure();
+  if (change.type() == Message::ISPEnabled) {
+    // It also sets the gain, which somebody may have changed since.
+    const bool enabled = valueOf<ISPEnabledMessage>(change);
+    if (device.is_isp_enabled() != enabled) device.set_isp_enabled(enabled);
+  }
   if (change.type() == Message::Exposure) {
     const auto& [exposure, force] = valueOf<ExposureMessage>(change);
     device.set_exposure(exposure, force);

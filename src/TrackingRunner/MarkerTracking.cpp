@@ -1,6 +1,7 @@
 #include "TrackingRunner/MarkerTracking.h"
 
 #include <chrono>
+#include <opencv2/core.hpp>
 #include <utility>
 
 #include "log/Log.h"
@@ -14,6 +15,15 @@ struct MarkerImage : qm::fiducial::EventIn {
 
   const Source source;
 };
+
+/// The frame itself is put upright later. A copy.
+cv::Mat firstUprightImage(const ImageFrame& frame, ImageTurn turn) {
+  const int rows = frame.matrix.rows / frame.image_count;
+  const int first = turn == ImageTurn::None ? 0 : frame.image_count - 1;
+  cv::Mat image = frame.matrix.rowRange(first * rows, (first + 1) * rows).clone();
+  if (turn == ImageTurn::Half) cv::flip(image, image, -1);
+  return image;
+}
 
 }  // namespace
 
@@ -49,9 +59,8 @@ void MarkerTracking::adopt() {
 void MarkerTracking::process(const ImageFrame& frame, int64_t timestamp) {
   adopt();
   if (!tracker_ || frame.dark || frame.image_count == 0) return;
-  tracker_->setInverted(state_.currentStatus().camera_orientation == CameraOrientation::FixedInverted);
-  const cv::Mat first_camera = frame.matrix.rowRange(0, frame.matrix.rows / frame.image_count);
-  tracker_->process(std::make_shared<MarkerImage>(state_.source(), first_camera.clone(), timestamp));
+  tracker_->process(std::make_shared<MarkerImage>(
+      state_.source(), firstUprightImage(frame, state_.device->image_turn()), timestamp));
 }
 
 void MarkerTracking::report(const MarkersFound& found) {

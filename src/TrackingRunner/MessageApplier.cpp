@@ -1,8 +1,10 @@
 #include "TrackingRunner/MessageApplier.h"
 
+#include <algorithm>
 #include <mutex>
 #include <utility>
 
+#include "HintResolver/Hints.h"
 #include "log/Log.h"
 
 namespace vesk::tracking_runner {
@@ -61,7 +63,7 @@ void MessageApplier::apply(const MessageQueue::Item& item) {
     case Message::ImagesOn:
       return switchImages(valueOf<ImagesOnMessage>(message));
     case Message::AutoexposureEnabled:
-      return switchAutoExposure(valueOf<AutoexposureEnabledMessage>(message));
+      return switchAutoExposure();
     case Message::ISPEnabled:
     case Message::Exposure:
     case Message::Gain:
@@ -139,10 +141,7 @@ void MessageApplier::reload(const ReloadMessage& message) {
     const std::lock_guard lock(state_.mutex);
     mode = state_.status.tracking_mode;
     changed |= update(mode, message.tracking_mode);
-    if (update(state_.requested_hints, message.hints)) {
-      changed = true;
-      state_.frame_rate_is_newer = false;
-    }
+    changed |= update(state_.hints, message.hints);
     changed |= update(state_.model_preference, message.model_preference);
   }
   if (changed) return models_.startSwitch(mode, message.thresholds.has_value());
@@ -183,14 +182,10 @@ void MessageApplier::switchImages(bool on) {
   VESK_LOG_DEBUG(console, "ImageStreaming has been {}", on ? "Enabled" : "Disabled");
 }
 
-void MessageApplier::switchAutoExposure(bool enabled) {
+void MessageApplier::switchAutoExposure() {
   {
     const std::lock_guard lock(state_.evaluator_lock);
-    state_.hand_tracker->set_auto_exposure_enabled(enabled);
-  }
-  {
-    const std::lock_guard lock(state_.mutex);
-    state_.status.auto_exposure_enabled = enabled;
+    state_.switchAutoExposure();
   }
   state_.reportStatus(Reason::AutoExposureSwitched);
 }
@@ -248,7 +243,8 @@ void MessageApplier::setFrameRate(const MessageQueue::Item& message) {
   {
     const std::lock_guard lock(state_.mutex);
     state_.requested_frame_rate = fps;
-    state_.frame_rate_is_newer = true;
+    for (std::vector<std::string>* hints : {&state_.hints.valid, &state_.active_hints})
+      hints->erase(std::remove_if(hints->begin(), hints->end(), qm::Hints::setsFrameRate), hints->end());
   }
   state_.settings.push(message);
 }

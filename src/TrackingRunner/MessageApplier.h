@@ -31,7 +31,7 @@ class MessageApplier {
   void turnCamera(CameraOrientation orientation);
   void setImageMask(const MaskConfig& mask);
   void switchImages(bool on);
-  void switchAutoExposure(bool enabled);
+  void switchAutoExposure();
   void enableMultiModel(const EnableMultiModelModeMessage& message);
   void disableMultiModel();
   void setFrameRate(const MessageQueue::Item& message);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "DataStructures/CameraOrientation.h"
+#include "DataStructures/DeviceHints.h"
 #include "DataStructures/MaskConfig.h"
 #include "DataStructures/TrackingMode.h"
 #include "Evaluator/ClassifierThreshold.h"
@@ -55,6 +56,7 @@ class Message {
     Gain = 18,
     LedPulseWidth = 19,
     Brightness = 20,
+    ExposureReset = 21,
   };
 
   virtual ~Message() = default;
@@ -94,7 +96,8 @@ struct MarkersFound {
 using CameraOrientationMessage = ValueMessage<Message::Orientation, CameraOrientation>;
 using ImageMaskMessage = ValueMessage<Message::ImageMask, MaskConfig>;
 using ImagesOnMessage = ValueMessage<Message::ImagesOn, bool>;
-using AutoexposureEnabledMessage = ValueMessage<Message::AutoexposureEnabled, bool>;
+/// The settings have changed; the runner looks up what they say of its tracking mode.
+using AutoexposureEnabledMessage = ControlMessage<Message::AutoexposureEnabled>;
 using FramerateMessage = ValueMessage<Message::Framerate, double>;
 using ISPEnabledMessage = ValueMessage<Message::ISPEnabled, bool>;
 using FiducialsDetectedMessage = ValueMessage<Message::FiducialsDetected, MarkersFound>;
@@ -109,7 +112,7 @@ using BrightnessMessage = ValueMessage<Message::Brightness, float>;
 /// Selects a model anew when something given here differs from what the runner has, or always when forced.
 class ReloadMessage : public ControlMessage<Message::Reload> {
  public:
-  ReloadMessage(std::optional<TrackingMode> tracking_mode, std::optional<std::vector<std::string>> hints,
+  ReloadMessage(std::optional<TrackingMode> tracking_mode, std::optional<DeviceHints> hints,
                 std::optional<std::string> model_preference, std::optional<ThresholdMap> thresholds)
       : tracking_mode(tracking_mode),
         hints(std::move(hints)),
@@ -125,7 +128,7 @@ class ReloadMessage : public ControlMessage<Message::Reload> {
         force(first.force || second.force) {}
 
   const std::optional<TrackingMode> tracking_mode;
-  const std::optional<std::vector<std::string>> hints;
+  const std::optional<DeviceHints> hints;
   const std::optional<std::string> model_preference;
   const std::optional<ThresholdMap> thresholds;
   const bool force = false;

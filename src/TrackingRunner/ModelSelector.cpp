@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "HintResolver/HintResolver.h"
+#include "HintResolver/Hints.h"
 #include "log/Log.h"
 
 namespace vesk::tracking_runner {
@@ -121,7 +122,7 @@ std::optional<ModelSelector::Choice> ModelSelector::choose(const std::vector<Mod
   {
     const std::lock_guard lock(state_.mutex);
     if (state_.model_preference) hints.push_back("model_id:" + *state_.model_preference);
-    hints.insert(hints.end(), state_.requested_hints.begin(), state_.requested_hints.end());
+    hints.insert(hints.end(), state_.hints.valid.begin(), state_.hints.valid.end());
   }
   VESK_LOG_DEBUG(console, "Requested hints:");
   for (const std::string& hint : hints) VESK_LOG_DEBUG(console, "- {}", hint);
@@ -180,9 +181,11 @@ bool ModelSelector::applyAttributes(const Choice& choice) const {
   state_.settings.drop(Message::Framerate);
   {
     const std::lock_guard lock(state_.mutex);
-    // Only newer hints weigh more than what the user has asked for.
-    const bool is_hinted = attributes.framerate.locked && !state_.frame_rate_is_newer;
-    if (state_.requested_frame_rate && !is_hinted) attributes.framerate.value = state_.requested_frame_rate;
+    // The user may have asked for it since the hints were looked at.
+    const auto& hints = state_.hints.valid;
+    const bool is_hinted = std::any_of(hints.begin(), hints.end(), qm::Hints::setsFrameRate);
+    if (state_.requested_frame_rate && !(is_hinted && attributes.framerate.locked))
+      attributes.framerate.value = state_.requested_frame_rate;
   }
   return state_.device->applySelectionAttributes(attributes);
 }
@@ -199,15 +202,28 @@ void ModelSelector::install(std::unique_ptr<IEvaluator> evaluator, const Choice&
     // The attributes may have changed the calibration, which a new model learns with the orientation.
     hand_tracker.set_camera_orientation(status.camera_orientation, state_.device);
     hand_tracker.set_image_mask(status.image_mask, state_.currentCalibration());
+    useMode(mode);
   }
 
   const std::lock_guard lock(state_.mutex);
   state_.active_hints = choice.hints;
-  state_.status.tracking_mode = mode;
   state_.status.can_track = true;
   if (models.empty()) return;
   state_.active_models.swap(models);
   state_.has_thresholds = has_thresholds;
+}
+
+void ModelSelector::useMode(TrackingMode mode) {
+  TrackingRunner::Status before;
+  {
+    const std::lock_guard lock(state_.mutex);
+    before = state_.status;
+    state_.status.tracking_mode = mode;
+  }
+  state_.switchAutoExposure();
+  const bool is_off = before.auto_exposure_enabled && !state_.currentStatus().auto_exposure_enabled;
+  if (is_off && before.tracking_mode != mode)
+    state_.settings.push(std::make_shared<ControlMessage<Message::ExposureReset>>());
 }
 
 void ModelSelector::startSwitch(TrackingMode mode, bool renew) {

@@ -54,6 +54,9 @@ class ModelSelector {
   bool applyAttributes(const Choice& choice) const;
   void install(std::unique_ptr<IEvaluator> evaluator, const Choice& choice, TrackingMode mode,
                bool has_thresholds);
+  /// Each mode has its own auto exposure. One that has none begins with the camera's usual exposure. Call it
+  /// with the evaluator lock held.
+  void useMode(TrackingMode mode);
   void switchModel(TrackingMode mode, bool renew);
 
   RunnerState& state_;

@@ -4,10 +4,12 @@
 
 namespace vesk::tracking_runner {
 
-RunnerState::RunnerState(const TrackingRunner& runner, TrackingRunner::Listener& listener, uint32_t device_id,
+RunnerState::RunnerState(const Config& config, const TrackingRunner& runner,
+                         TrackingRunner::Listener& listener, uint32_t device_id,
                          CameraOrientation orientation, const MaskConfig& mask,
                          std::shared_ptr<TrackingRunner::ResourceCreator> resources)
-    : runner(runner),
+    : config(config),
+      runner(runner),
       listener(listener),
       device_id(device_id),
       device(runner.captureDevice()),
@@ -75,6 +77,14 @@ bool RunnerState::setCalibration(const std::shared_ptr<const Calibration>& chang
   return true;
 }
 
+void RunnerState::switchAutoExposure() {
+  const TrackingMode mode = currentStatus().tracking_mode;
+  const bool enabled = HandTracker::wants_auto_exposure(*device, mode, config);
+  hand_tracker->set_auto_exposure_enabled(enabled, mode);
+  const std::lock_guard lock(mutex);
+  status.auto_exposure_enabled = enabled;
+}
+
 void RunnerState::setCanTrack(bool can_track) {
   {
     const std::lock_guard lock(mutex);
@@ -92,7 +102,7 @@ void RunnerState::applyThresholds() {
     const std::lock_guard lock(mutex);
     if (has_thresholds) throw;
     // Native models take them only when they were loaded with some.
-    const std::optional<std::vector<std::string>> same_hints;
+    const std::optional<DeviceHints> same_hints;
     const std::optional<std::string> same_model;
     messages.push(std::make_shared<ReloadMessage>(std::nullopt, same_hints, same_model, latest));
   }

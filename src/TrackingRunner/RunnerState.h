@@ -20,8 +20,8 @@ namespace vesk::tracking_runner {
 ///
 /// None of the locks is held while the listener is called. Who needs both takes the evaluator lock first.
 struct RunnerState {
-  RunnerState(const TrackingRunner& runner, TrackingRunner::Listener& listener, uint32_t device_id,
-              CameraOrientation orientation, const MaskConfig& mask,
+  RunnerState(const Config& config, const TrackingRunner& runner, TrackingRunner::Listener& listener,
+              uint32_t device_id, CameraOrientation orientation, const MaskConfig& mask,
               std::shared_ptr<TrackingRunner::ResourceCreator> resources);
 
   // Each for the moment
@@ -35,6 +35,8 @@ struct RunnerState {
 
   /// False when it is the present one, or none: then nothing changes.
   bool setCalibration(const std::shared_ptr<const Calibration>& calibration);
+  /// As the settings have it for the present tracking mode. Call it with the evaluator lock held.
+  void switchAutoExposure();
   /// Reports what is news.
   void setCanTrack(bool can_track);
   /// Brings the thresholds of clients to the running model, if there is one. Throws when it has its own.
@@ -43,6 +45,7 @@ struct RunnerState {
   /// Happens once, whatever stays away.
   bool claimBrokenDeviceReport() { return !broken_device_reported_.exchange(true); }
 
+  const Config& config;
   const TrackingRunner& runner;
   TrackingRunner::Listener& listener;
   const uint32_t device_id;  ///< the real one, also in multi-model mode
@@ -67,15 +70,14 @@ struct RunnerState {
   TrackingRunner::Status status;  ///< but for `tracking`
   std::shared_ptr<const Calibration> calibration;
   TransformSet transforms;  ///< those of the calibration
-  std::vector<std::string> requested_hints;
+  DeviceHints hints;
   std::vector<std::string> active_hints;
   std::vector<ModelInfo> active_models;
   std::optional<std::string> model_preference;
   std::string specific_model_path;             ///< of the one archive to choose from, if not empty
   ThresholdMap thresholds;                     ///< of clients
   bool has_thresholds = false;                 ///< The running model was loaded with some.
-  std::optional<double> requested_frame_rate;  ///< by the user
-  bool frame_rate_is_newer = false;            ///< than the requested hints
+  std::optional<double> requested_frame_rate;  ///< by the user; valid hints weigh more
 
  private:
   std::atomic<bool> broken_device_reported_ = false;

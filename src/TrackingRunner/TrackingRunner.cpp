@@ -71,8 +71,8 @@ TrackingRunner::TrackingRunner(const Config& config, Listener& listener, uint32_
     : device_(std::move(device)),
       description_(describe(*device_)),
       reports_(std::make_unique<tracking_runner::ReportGate>(listener)),
-      state_(std::make_unique<tracking_runner::RunnerState>(*this, *reports_, device_id, orientation, mask,
-                                                            std::move(resources))),
+      state_(std::make_unique<tracking_runner::RunnerState>(config, *this, *reports_, device_id, orientation,
+                                                            mask, std::move(resources))),
       loop_(std::make_unique<tracking_runner::TrackingLoop>(*state_, config)) {
   const TrackingMode mode = state_->status.tracking_mode;
   VESK_LOG_INFO(console, "Created TrackingRunner, default mode {}", TrackingModeToString(mode));
@@ -182,7 +182,7 @@ bool TrackingRunner::setModel(const std::string& name) {
 
 std::vector<std::string> TrackingRunner::getRequestedHints() const {
   const std::lock_guard lock(state_->mutex);
-  return state_->requested_hints;
+  return state_->hints.requested;
 }
 
 std::vector<std::string> TrackingRunner::getActiveHints() const {
@@ -199,7 +199,8 @@ std::shared_ptr<const Calibration> TrackingRunner::getCalibration() const {
   return device_->get_calibration();
 }
 
-void TrackingRunner::startRecording(const RecordingSettings& settings, bool pause_tracking) {
+void TrackingRunner::startRecording(RecordingSettings settings, bool pause_tracking) {
+  settings.tracking_mode = state_->currentStatus().tracking_mode;
   state_->recording.start(settings, pause_tracking);
   using namespace tracking_runner;
   pushMessage(std::make_shared<ControlMessage<Message::Wake>>());

@@ -176,7 +176,7 @@ class TrackingRunner {
   std::shared_ptr<const Calibration> getCalibration() const;
 
   /// Waits for the disk. Throws when a recording runs already. `Recordings` stops it.
-  void startRecording(const RecordingSettings& settings, bool pause_tracking);
+  void startRecording(RecordingSettings settings, bool pause_tracking);
   bool isRecording() const;
 
   /// The message that makes the models run side by side. Loads them, which takes a while. Throws when one

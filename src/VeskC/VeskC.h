@@ -659,9 +659,9 @@ VESK_EXPORT eVeskRS VeskGetPointMapping(VESK_CONNECTION connection, VESK_POINT_M
 
 /* ---- Tracking ---- */
 
-/* Answered by a policy event when images are switched, the tracking mode changes, or both masks are 0. A
- * connection that is aware of several devices subscribes to a device before it asks for its images. When the
- * service comes back, a connection that got images asks for those of all its devices. */
+/* Answered by a policy event when images are switched, the tracking mode changes, or both masks are 0. What
+ * is wanted of a device that isn't there, or not subscribed to, waits for that. When the service comes back,
+ * images come again from those devices that gave them. */
 VESK_EXPORT eVeskRS VeskSetPolicyFlags(VESK_CONNECTION connection, uint64_t set, uint64_t clear);
 VESK_EXPORT eVeskRS VeskSetPolicyFlagsEx(VESK_CONNECTION connection, VESK_DEVICE device, uint64_t set,
                                          uint64_t clear);

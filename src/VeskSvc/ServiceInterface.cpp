@@ -14,6 +14,7 @@
 #include "VeskSvc/ProcessSettings.h"
 #include "log/Background.h"
 #include "log/Log.h"
+#include "platform/Environment.h"
 #include "platform/FileDescriptor.h"
 #include "platform/Process.h"
 #include "platform/ServiceManager.h"
@@ -43,16 +44,14 @@ void declare(CLI::App& app, Options& options) {
 }  // namespace
 
 int ServiceInterface::Main(int argc, char** argv) {
-  VESK_LOG_INFO(console, "Starting {} Version: {}.{} - {}", argv[0], kLibraryVersion, 0, BuildRevision());
   CLI::App app("Vesk Server Service");
   Options options;
   declare(app, options);
   try {
     app.parse(argc, argv);
-    platform::IgnoreBrokenPipes();
-    platform::RaiseDescriptorLimit();
-    cv::setNumThreads(0);  // its threads would only get in the way of the cameras'
-    Apply(options.config.empty() ? ProcessSettings() : ReadProcessSettings(options.config));
+    platform::SurviveFailedWrites();
+    program_ = argv[0];
+    if (!options.config.empty()) settings_ = ReadProcessSettings(options.config);
     if (options.version) {
       std::cout << kLibraryVersion << std::flush;
       return 1;
@@ -83,6 +82,7 @@ bool ServiceInterface::Run() {
     std::printf("Service failed to run w/err 0x%08x\n", static_cast<unsigned>(ENOTCONN));
     return false;
   }
+  platform::BecomeService();
   platform::WriteSystemLog(false, "Service in OnStart");
   try {
     return Serve(true);
@@ -97,6 +97,10 @@ bool ServiceInterface::Run() {
 }
 
 bool ServiceInterface::Serve(bool background) {
+  VESK_LOG_INFO(console, "Starting {} Version: {}.{} - {}", program_, kLibraryVersion, 0, BuildRevision());
+  platform::RaiseDescriptorLimit();
+  cv::setNumThreads(0);  // its threads would only get in the way of the cameras'
+  Apply(settings_);
   const platform::TerminationRequest termination;
   zorvalith::log::write_in_background();
   BeginProcessing();

@@ -46,11 +46,9 @@ MaskConfig Clamped(MaskConfig mask) {
 /// The shortest number that reads back as the float: 0.1 and not 0.10000000149011612.
 Value Short(float number) { return Value(fmt::format("{}", number)).as<double>(); }
 
-std::vector<std::string> GetTexts(const Config& store,
-                                  const settings::OptionalSetting<Value::Array>& setting) {
+std::vector<std::string> GetTexts(const Value::Array& elements) {
   std::vector<std::string> texts;
-  for (const Value& element : store.get(setting).value_or(Value::Array()))
-    texts.push_back(element.ToString());
+  for (const Value& element : elements) texts.push_back(element.ToString());
   return texts;
 }
 
@@ -77,8 +75,8 @@ ClientConfig::ClientConfig(Config& store) : store_(store) {
                 autoexposure_enabled(TrackingMode::Hmd), autoexposure_enabled(TrackingMode::Desktop),
                 autoexposure_enabled(TrackingMode::Screentop), hand_scale_factor());
 
-  default_hints_ = GetTexts(store_, settings::kDefaultHints);
-  mandatory_hints_ = GetTexts(store_, settings::kMandatoryHints);
+  default_hints_ = GetTexts(store_.get(settings::kDefaultHints).value_or(Value::Array()));
+  mandatory_hints_ = GetTexts(store_.get(settings::kMandatoryHints).value_or(Value::Array()));
   load_defaults();
   claim_cameras();
   save_or_log();
@@ -147,6 +145,8 @@ ClientConfig::Camera ClientConfig::read_camera(const Value& entry) {
   camera.mask = GetMask(entry, kCameraMask);
   camera.tracking_mode = TrackingModeFromString(text(settings::kTrackingMode.key, ""));
   camera.fps = entry.getOptional<double>(settings::kFps.key);
+  const Value hints = entry.get(settings::kHintsBeforeFps.key);
+  if (hints.is<Value::Array>()) camera.hints_before_fps = GetTexts(hints.asArray());
   return camera;
 }
 
@@ -161,6 +161,9 @@ void ClientConfig::write_camera(const Camera& camera, Value& entry) {
   if (camera.tracking_mode)
     entry.set(settings::kTrackingMode.key, TrackingModeToString(*camera.tracking_mode));
   if (camera.fps) entry.set(settings::kFps.key, *camera.fps);
+  const auto& hints = camera.hints_before_fps;
+  entry.asHash().erase(settings::kHintsBeforeFps.key);
+  if (!hints.empty()) entry.set(settings::kHintsBeforeFps.key, Value::Array(hints.begin(), hints.end()));
 }
 
 bool ClientConfig::autoexposure_enabled(TrackingMode mode) const {
@@ -200,8 +203,20 @@ void ClientConfig::set_tracking_mode(const std::string& serial, TrackingMode mod
   if (change_camera(serial, &Camera::tracking_mode, std::optional(mode))) save_soon();
 }
 
-void ClientConfig::set_fps(const std::string& serial, double fps) {
-  if (change_camera(serial, &Camera::fps, std::optional(fps))) save_soon();
+void ClientConfig::set_fps(const std::string& serial, double fps, const std::vector<std::string>& hints) {
+  change_camera(serial, &Camera::fps, std::optional(fps));
+  change_camera(serial, &Camera::hints_before_fps, hints);
+}
+
+bool ClientConfig::is_older_than_fps(const std::string& serial, const std::string& hint) const {
+  const std::vector<std::string> older = camera(serial).hints_before_fps;
+  return std::count(older.begin(), older.end(), hint) > 0;
+}
+
+void ClientConfig::set_newer_than_fps(const std::string& serial, const std::string& hint) {
+  std::vector<std::string> older = camera(serial).hints_before_fps;
+  older.erase(std::remove(older.begin(), older.end(), hint), older.end());
+  if (change_camera(serial, &Camera::hints_before_fps, older)) save_soon();
 }
 
 ClientConfig::Camera ClientConfig::camera(const std::string& serial) const {

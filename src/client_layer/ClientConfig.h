@@ -61,13 +61,17 @@ class ClientConfig {
     change_camera(serial, &Camera::mask, mask);
   }
 
+  std::optional<double> fps(const std::string& serial) const { return camera(serial).fps; }
+  /// `hints` are those that the camera's clients have given until now.
+  void set_fps(const std::string& serial, double fps, const std::vector<std::string>& hints);
+  bool is_older_than_fps(const std::string& serial, const std::string& hint) const;
+
   // The same; these are saved in the background.
   std::optional<TrackingMode> tracking_mode(const std::string& serial) const {
     return camera(serial).tracking_mode;
   }
   void set_tracking_mode(const std::string& serial, TrackingMode mode);
-  std::optional<double> fps(const std::string& serial) const { return camera(serial).fps; }
-  void set_fps(const std::string& serial, double fps);
+  void set_newer_than_fps(const std::string& serial, const std::string& hint);
 
   /// For devices whose clients give none.
   const std::vector<std::string>& default_hints() const { return default_hints_; }
@@ -79,7 +83,8 @@ class ClientConfig {
     CameraOrientation orientation = CameraOrientation::FixedNormal;
     MaskConfig mask;
     std::optional<TrackingMode> tracking_mode;
-    std::optional<double> fps;  ///< the device's own without one
+    std::optional<double> fps;                  ///< the device's own without one
+    std::vector<std::string> hints_before_fps;  ///< which it therefore weighs more than
   };
 
   /// A camera in the settings. Members that nobody knows stay in `entry`.

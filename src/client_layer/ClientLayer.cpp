@@ -68,6 +68,13 @@ void ClientLayer::worker() {
       ++attempt;
     }
   }
+
+  // What clients asked for before the end still counts: the settings keep the tracking modes.
+  try {
+    while (const auto request = input_queue_.pop(std::chrono::milliseconds(0))) dispatch(*request);
+  } catch (const std::exception& error) {
+    VESK_LOG_ERROR(console, "Client Layer ended by exception: {}", error.what());
+  }
 }
 
 /// Many requests for each report, so that none waits for long; but no more than take a moment, whatever they
@@ -224,6 +231,20 @@ bool ClientLayer::set_camera_orientation(uint32_t device_id, CameraOrientation o
   return is_known;
 }
 
+bool ClientLayer::set_frame_rate(uint32_t device_id, double fps) {
+  bool is_known = false;
+  change_settings([&] {
+    const DeviceRecord* device = find_device(device_id);
+    is_known = device != nullptr;
+    if (!is_known) return;
+    const std::string& serial = device->camera_serial();
+    config_.set_fps(serial, fps, device->hints.value_or(DeviceHints()).requested);
+    frame_rate_choices_[serial] = ClientStatus::Clock::now();
+    configure(device->camera_id(), &ConfigureTracking::frame_rate, fps);
+  });
+  return is_known;
+}
+
 bool ClientLayer::is_paused() const {
   const std::lock_guard lock(mutex_);
   return paused_;
@@ -261,9 +282,8 @@ bool ClientLayer::autoexposure_enabled(TrackingMode mode) const { return config_
 void ClientLayer::set_autoexposure_enabled(TrackingMode mode, bool enabled) {
   change_settings([&] {
     config_.set_autoexposure_enabled(mode, enabled);
-    for (const auto& [id, device] : devices_)
-      if (device.info.tracking_mode == mode)
-        configure(id, &ConfigureTracking::auto_exposure_enabled, enabled);
+    // All of them: some may just be taking over that mode. They look up what holds for theirs.
+    configure_all(&ConfigureTracking::auto_exposure_enabled, enabled);
   });
 }
 

@@ -42,6 +42,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   bool images_allowed() const override;
   void set_images_allowed(bool allowed) override;
   bool set_camera_orientation(uint32_t device_id, CameraOrientation orientation) override;
+  bool set_frame_rate(uint32_t device_id, double fps) override;
   bool is_paused() const override;
   void set_paused(bool paused) override;
   void set_model_evaluation_paused(bool paused) override;
@@ -71,7 +72,6 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   void process(const DeviceTemperatureEvent& event) override;
   void process(const CoreHeadPoseEvent& event) override;
   void process(const CoreFiducialEvent& event) override;
-  void process(const FramerateUpdate& event) override;
   void process(const TrackingStatus& event) override;
   void process(const CoreDeviceList& event) override;
   void process(const CoreIMUEvent& event) override;
@@ -96,7 +96,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
     std::optional<Need> need;
     std::optional<bool> images;
     std::optional<bool> markers;
-    std::optional<std::vector<std::string>> hints;
+    std::optional<DeviceHints> hints;
     std::vector<ClientId> hinting;  ///< whose hints these are, in their order
 
     /// Its own, or that of the camera which it shares with other models. Settings are kept under it.
@@ -120,6 +120,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   /// The client's device with that serial number, or its first one when none is named.
   std::optional<uint32_t> find_subscription(const Client& client,
                                             const std::optional<std::string>& serial) const;
+  /// Keeps what a client asks of a device that it doesn't get yet; false for one that isn't listed.
+  bool keep_waiting(Client& client, const std::optional<std::string>& serial, WaitingWishes wishes) const;
   uint32_t count_subscribers(uint32_t device_id) const;
   /// Whether somebody who gets events of the camera, from any of its models, is such a client.
   template <typename Predicate>
@@ -129,16 +131,22 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   /// isn't known yet of a newer one, the client keeps what it has. When none could, it's the newest.
   std::optional<uint32_t> choose_device(const Client& client) const;
   void subscribe_to_device(ClientId client_id, uint32_t device_id);
+  /// The client has got the device: what it has asked for earlier comes into force.
+  void grant_waiting(ClientStatus& status, uint32_t device_id);
 
   void follow_wishes();
   Need find_need(const DeviceRecord& device) const;
   void update_images_and_markers(DeviceRecord& device);
   void update_hints(DeviceRecord& device);
   std::vector<ClientId> find_hinting(const DeviceRecord& device) const;
+  /// Whether a hint is about the frame rate, and older than the one that a user has chosen. Those of the
+  /// settings have no client and are older than any choice.
+  bool is_overruled(const std::string& hint, const ClientStatus* client, const DeviceInfo& device);
 
   void update_client_policy(ClientId client_id, uint32_t set, uint32_t clear,
                             const std::optional<std::string>& serial);
   void set_tracking_mode(uint32_t device_id, TrackingMode mode);
+  void set_thresholds(uint32_t device_id, const std::pair<float, float>& thresholds);
   /// Without a device, what holds for all.
   void send_policy_flags(ClientId client_id, const ClientStatus& status, std::optional<uint32_t> device_id);
   uint32_t pause_resume_flag() const;
@@ -177,7 +185,9 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   std::map<ClientId, Client> clients_;
   std::map<uint32_t, DeviceRecord> devices_;
   uint64_t last_turn_ = 0;  ///< that a client's hints have got
-  bool paused_;             ///< for everybody, by the setting or by a client
+  /// When a user has chosen the frame rate of a camera, by its serial number, since the service runs.
+  std::map<std::string, ClientStatus::Clock::time_point> frame_rate_choices_;
+  bool paused_;  ///< for everybody, by the setting or by a client
 
   std::atomic<bool> failed_ = false;
   std::atomic<bool> running_ = true;

@@ -89,9 +89,12 @@ void ClientLayer::update_client_policy(ClientId client_id, uint32_t set, uint32_
   if ((set | clear) == 0) return send_policy_flags(client_id, status, device_id);
   if ((set & clear) != 0) return;
 
+  if (!find_subscription(*client, serial)) {
+    keep_waiting(*client, serial, {set, clear});
+    if (device_id && status.multi_device_aware) status.set_device(*device_id, *serial);
+  }
   const bool changes_images = ((set | clear) & eVeskPolicyFlag_Images) != 0;
   if (changes_images) status.set_images((set & eVeskPolicyFlag_Images) != 0, device_id);
-  if (client->devices.empty()) status.remember_tracking_mode(device_id, set, clear);
   for (const uint32_t subscribed : client->devices) {
     if (device_id && *device_id != subscribed) continue;
     const auto mode = status.requested_tracking_mode(subscribed, set, clear);
@@ -134,38 +137,47 @@ void ClientLayer::process(const DeviceHintsUpdate& event) {
     return;
   }
   const auto device_id = find_subscription(*client, event.serial);
-  const bool has_one_state = !client->status.multi_device_aware && !event.serial;  // also without a device
-  if (!device_id && !has_one_state) {
+  client->status.set_hints_turn(device_id, ++last_turn_);
+  if (device_id) {
+    if (devices_.at(*device_id).info.camera)
+      VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
+    client->status.set_hints(device_id, event.hints);
+  } else if (!keep_waiting(*client, event.serial, {0, 0, event.hints})) {
     VESK_LOG_ERROR(console, "Client {} tried to set hints for a device that it's not subscribed to",
                    event.client_id);
-    return;
   }
-  if (device_id && devices_.at(*device_id).info.camera)
-    VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
-  client->status.set_hints(device_id, event.hints);
-  client->status.set_hints_turn(device_id, ++last_turn_);
 }
 
 void ClientLayer::process(const ClassifierThresholdsUpdate& event) {
-  const Client* client = find_client(event.client_id);
+  Client* client = find_client(event.client_id);
   if (!client) {
     VESK_LOG_ERROR(console, "Failed attempt to update threshold: client {} doesn't exist.", event.client_id);
     return;
   }
-  const auto device_id = find_subscription(*client, event.serial);
-  if (!device_id) {
+  const std::pair thresholds(event.init_threshold, event.kill_threshold);
+  if (const auto device_id = find_subscription(*client, event.serial))
+    set_thresholds(*device_id, thresholds);
+  else if (!keep_waiting(*client, event.serial, {0, 0, {}, thresholds}))
     VESK_LOG_ERROR(console,
                    "Client {} tried to set a threshold value for a device that it's not subscribed to",
                    event.client_id);
-    return;
-  }
-  core_layer_.PushInputEvent(std::make_shared<ClassifierThresholdsCoreEvent>(*device_id, event.init_threshold,
-                                                                             event.kill_threshold));
+}
+
+void ClientLayer::set_thresholds(uint32_t device_id, const std::pair<float, float>& thresholds) {
+  core_layer_.PushInputEvent(
+      std::make_shared<ClassifierThresholdsCoreEvent>(device_id, thresholds.first, thresholds.second));
 }
 
 ClientLayer::Client* ClientLayer::find_client(ClientId client_id) {
   const auto found = clients_.find(client_id);
   return found == clients_.end() ? nullptr : &found->second;
+}
+
+bool ClientLayer::keep_waiting(Client& client, const std::optional<std::string>& serial,
+                               WaitingWishes wishes) const {
+  if (serial && !find_device(*serial)) return false;
+  client.status.waiting(serial).add(std::move(wishes));
+  return true;
 }
 
 std::optional<uint32_t> ClientLayer::find_subscription(const Client& client,

@@ -16,7 +16,25 @@ uint32_t FlagOf(TrackingMode mode) {
   return 0;
 }
 
+TrackingMode ModeOf(uint32_t flags) {
+  if (flags & eVeskPolicyFlag_HeadMountedTracking) return TrackingMode::Hmd;
+  if (flags & eVeskPolicyFlag_ScreenTop) return TrackingMode::Screentop;
+  return TrackingMode::Desktop;
+}
+
 }  // namespace
+
+std::optional<TrackingMode> WaitingWishes::tracking_mode() const {
+  if (((set_flags | clear_flags) & kModeFlags) == 0) return std::nullopt;
+  return ModeOf(set_flags);
+}
+
+void WaitingWishes::add(WaitingWishes later) {
+  set_flags = (set_flags & ~later.clear_flags) | later.set_flags;
+  clear_flags = (clear_flags & ~later.set_flags) | later.clear_flags;
+  if (later.hints) hints = std::move(later.hints);
+  if (later.thresholds) thresholds = later.thresholds;
+}
 
 const ClientStatus::ClientDeviceState* ClientStatus::find_state(DeviceId device_id) const {
   if (!multi_device_aware || !device_id) return &default_state_;
@@ -65,8 +83,20 @@ std::vector<std::string> ClientStatus::hints(uint32_t device_id) const {
   return state ? state->hints : std::vector<std::string>();
 }
 
+ClientStatus::HintAge ClientStatus::hint_age(uint32_t device_id, const std::string& hint) const {
+  return find_state(device_id)->hint_ages->at(hint);
+}
+
 void ClientStatus::set_hints(DeviceId device_id, std::vector<std::string> hints) {
-  if (ClientDeviceState* state = find_state(device_id)) state->hints = std::move(hints);
+  ClientDeviceState* state = find_state(device_id);
+  if (!state) return;
+  const HintAge now{Clock::now(), !state->hint_ages};
+  const auto before = std::exchange(state->hint_ages, std::map<std::string, HintAge>());
+  for (const std::string& hint : hints) {
+    const bool is_new = !before || before->count(hint) == 0;
+    state->hint_ages->emplace(hint, is_new ? now : before->at(hint));
+  }
+  state->hints = std::move(hints);
 }
 
 uint64_t ClientStatus::hints_turn(uint32_t device_id) const {
@@ -83,10 +113,7 @@ std::optional<TrackingMode> ClientStatus::requested_tracking_mode(DeviceId devic
   const ClientDeviceState* state = find_state(device_id);
   if (!state || ((set | clear) & kModeFlags) == 0) return std::nullopt;
 
-  const uint32_t flags = (state->mode_flags | set) & ~clear;
-  if (flags & eVeskPolicyFlag_HeadMountedTracking) return TrackingMode::Hmd;
-  if (flags & eVeskPolicyFlag_ScreenTop) return TrackingMode::Screentop;
-  return TrackingMode::Desktop;
+  return ModeOf((state->mode_flags | set) & ~clear);
 }
 
 void ClientStatus::apply_tracking_mode_flags(DeviceId device_id, uint32_t set, uint32_t clear) {
@@ -99,13 +126,11 @@ bool ClientStatus::set_tracking_mode(DeviceId device_id, TrackingMode mode) {
   return state && std::exchange(state->mode_flags, FlagOf(mode)) != FlagOf(mode);
 }
 
-void ClientStatus::remember_tracking_mode(DeviceId device_id, uint32_t set, uint32_t clear) {
-  if (multi_device_aware) return;
-  if (const auto mode = requested_tracking_mode(device_id, set, clear)) pending_tracking_mode_ = mode;
-}
-
-std::optional<TrackingMode> ClientStatus::take_pending_tracking_mode() {
-  return std::exchange(pending_tracking_mode_, std::nullopt);
+WaitingWishes ClientStatus::take_waiting(const std::string& serial) {
+  WaitingWishes wishes;
+  for (const std::optional<std::string>& device : {std::optional<std::string>(), std::optional(serial)})
+    if (auto found = waiting_.extract(device)) wishes.add(std::move(found.mapped()));
+  return wishes;
 }
 
 uint32_t ClientStatus::policy_flags(DeviceId device_id) const {

@@ -1,16 +1,31 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "DataStructures/TrackingMode.h"
 #include "client_layer/events/ClientEvents.h"
 
 namespace vesk {
+
+/// What a client has asked of a device that it doesn't get yet.
+struct WaitingWishes {
+  /// What was asked for later counts.
+  void add(WaitingWishes later);
+  /// What the policy bits ask for, if anything.
+  std::optional<TrackingMode> tracking_mode() const;
+
+  uint32_t set_flags = 0;  ///< policy bits that stand for tracking modes
+  uint32_t clear_flags = 0;
+  std::optional<std::vector<std::string>> hints = {};
+  std::optional<std::pair<float, float>> thresholds = {};  ///< to report a new hand, and to keep one
+};
 
 /// Where a client has the origin of its coordinates.
 enum class ClientOrigin : int32_t { DeviceCenter = 0, PrimaryCamera = 1 };
@@ -21,7 +36,7 @@ enum class ClientOrigin : int32_t { DeviceCenter = 0, PrimaryCamera = 1 };
 /// Kept from the client's connection to its end, also for devices that it doesn't use any more. Clients that
 /// don't tell devices apart have one state for all of them. For other clients, the operations below take the
 /// state of the device that is named, and the common one when none is; a device that the client has never
-/// used has no state: nothing is read and nothing changes.
+/// used nor named has no state: nothing is read and nothing changes.
 class ClientStatus {
  public:
   using DeviceId = std::optional<uint32_t>;
@@ -41,7 +56,16 @@ class ClientStatus {
   /// Without a device, for all of them.
   void set_images(bool wanted, DeviceId device_id);
 
+  using Clock = std::chrono::steady_clock;
+  struct HintAge {
+    Clock::time_point told;
+    bool is_first =
+        false;  ///< It came with the client's first hints, which may repeat what a service before got.
+  };
+
   std::vector<std::string> hints(uint32_t device_id) const;
+  /// Of one of these. It stays as old as it is when the client tells it together with others.
+  HintAge hint_age(uint32_t device_id, const std::string& hint) const;
   void set_hints(DeviceId device_id, std::vector<std::string> hints);
   /// By their turns, the hints of a device's clients follow one another.
   uint64_t hints_turn(uint32_t device_id) const;
@@ -57,9 +81,10 @@ class ClientStatus {
   /// Whether that changes the policy flags.
   bool set_tracking_mode(DeviceId device_id, TrackingMode mode);
 
-  /// Keeps the wish of a client that has no device yet and can't name one, until it gets one.
-  void remember_tracking_mode(DeviceId device_id, uint32_t set, uint32_t clear);
-  std::optional<TrackingMode> take_pending_tracking_mode();
+  /// For the device with that serial number; without one, for the first that the client gets.
+  WaitingWishes& waiting(const std::optional<std::string>& serial) { return waiting_[serial]; }
+  /// All that has waited for the device. What names it goes first.
+  WaitingWishes take_waiting(const std::string& serial);
 
   /// The `eVeskPolicyFlag` bits that the client is told.
   uint32_t policy_flags(DeviceId device_id) const;
@@ -72,6 +97,7 @@ class ClientStatus {
     bool images = false;
     uint32_t mode_flags = 0;  ///< the policy bits that stand for tracking modes
     std::vector<std::string> hints;
+    std::optional<std::map<std::string, HintAge>> hint_ages;  ///< empty until there were any hints
     uint64_t hints_turn = 0;
   };
 
@@ -81,7 +107,7 @@ class ClientStatus {
   ClientDeviceState default_state_;
   std::map<uint32_t, ClientDeviceState> device_states_;
   std::string host_device_name_;
-  std::optional<TrackingMode> pending_tracking_mode_;
+  std::map<std::optional<std::string>, WaitingWishes> waiting_;
 };
 
 }  // namespace vesk

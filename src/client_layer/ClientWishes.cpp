@@ -3,6 +3,7 @@
 #include <iterator>
 #include <utility>
 
+#include "HintResolver/Hints.h"
 #include "client_layer/ClientLayer.h"
 
 namespace vesk {
@@ -42,13 +43,16 @@ void ClientLayer::subscribe_to_device(ClientId client_id, uint32_t device_id) {
   const DeviceInfo& device = devices_.at(device_id).info;
   devices.push_back(device_id);
   status.set_device(device_id, device.serial_number);
-
-  if (const auto mode = device.camera ? std::nullopt : status.take_pending_tracking_mode()) {
-    set_tracking_mode(device_id, *mode);
-    configure(device_id, &ConfigureTracking::auto_exposure_enabled, config_.autoexposure_enabled(*mode));
-  }
+  if (!device.camera) grant_waiting(status, device_id);  // what runs several models takes no such wishes
   if (status.set_tracking_mode(device_id, device.tracking_mode))
     send_policy_flags(client_id, status, device_id);
+}
+
+void ClientLayer::grant_waiting(ClientStatus& status, uint32_t device_id) {
+  WaitingWishes wishes = status.take_waiting(devices_.at(device_id).info.serial_number);
+  if (const auto mode = wishes.tracking_mode()) set_tracking_mode(device_id, *mode);
+  if (wishes.hints) status.set_hints(device_id, std::move(*wishes.hints));
+  if (wishes.thresholds) set_thresholds(device_id, *wishes.thresholds);
 }
 
 void ClientLayer::follow_wishes() {
@@ -95,16 +99,35 @@ void ClientLayer::update_hints(DeviceRecord& device) {
   // Without clients there's no need to load a model, nor to change the frame rate of a recording.
   if (device.hinting == old && count_subscribers(device.info.device_id) == 0) return;
 
-  std::vector<std::string> wishes;
-  for (const ClientId client_id : device.hinting)
-    for (std::string& hint : clients_.at(client_id).status.hints(device.info.device_id))
-      wishes.push_back(std::move(hint));
-  std::vector<std::string> hints = config_.mandatory_hints();
-  const std::vector<std::string>& others = wishes.empty() ? config_.default_hints() : wishes;
-  hints.insert(hints.end(), others.begin(), others.end());
+  DeviceHints hints;
+  const auto add = [&](const std::string& hint, const ClientStatus* client) {
+    hints.requested.push_back(hint);
+    if (!is_overruled(hint, client, device.info)) hints.valid.push_back(hint);
+  };
+  for (const std::string& hint : config_.mandatory_hints()) add(hint, nullptr);
+  const size_t mandatory = hints.requested.size();
+  for (const ClientId client_id : device.hinting) {
+    const ClientStatus& client = clients_.at(client_id).status;
+    for (const std::string& hint : client.hints(device.info.device_id)) add(hint, &client);
+  }
+  if (hints.requested.size() == mandatory)
+    for (const std::string& hint : config_.default_hints()) add(hint, nullptr);
   if (update(device.hints, hints))
     core_layer_.PushInputEvent(
         std::make_shared<AggregateHintsUpdate>(device.info.device_id, std::move(hints)));
+}
+
+bool ClientLayer::is_overruled(const std::string& hint, const ClientStatus* client,
+                               const DeviceInfo& device) {
+  if (!qm::Hints::setsFrameRate(hint) || !config_.fps(device.serial_number)) return false;
+  if (!client) return true;
+  const ClientStatus::HintAge age = client->hint_age(device.device_id, hint);
+  const auto chosen = frame_rate_choices_.find(device.serial_number);
+  const bool is_older = chosen != frame_rate_choices_.end()
+                            ? age.told < chosen->second
+                            : age.is_first && config_.is_older_than_fps(device.serial_number, hint);
+  if (!is_older) config_.set_newer_than_fps(device.serial_number, hint);
+  return is_older;
 }
 
 std::vector<ClientId> ClientLayer::find_hinting(const DeviceRecord& device) const {

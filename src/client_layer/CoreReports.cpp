@@ -105,13 +105,6 @@ void ClientLayer::process(const DeviceTemperatureEvent& event) {
 
 // ---- The state of devices ----
 
-void ClientLayer::process(const FramerateUpdate& event) {
-  if (const DeviceRecord* device = find_device(event.device_id))
-    config_.set_fps(device->camera_serial(), event.frame_rate);
-  else
-    VESK_LOG_ERROR(console, "Attempted to update FPS for non-existent device");
-}
-
 void ClientLayer::process(const TrackingStatus& event) {
   const auto found = devices_.find(event.device_id);
   if (found == devices_.end()) {
@@ -162,12 +155,15 @@ void ClientLayer::remove_devices_except(const std::vector<DeviceInfo>& devices) 
 
 void ClientLayer::configure_new_device(DeviceInfo& device) {
   const std::string& serial = device.serial_number;
-  device.camera_orientation = config_.camera_orientation(serial);
+  device.camera_orientation = device.own_settings.orientation.value_or(config_.camera_orientation(serial));
   auto request = std::make_shared<ConfigureTracking>(device.device_id);
   request->camera_orientation = device.camera_orientation;
   request->image_mask = config_.image_mask(serial);
-  request->frame_rate = config_.fps(serial);
-  request->tracking_mode = config_.tracking_mode(serial);
+  if (!device.own_settings.frame_rate) request->frame_rate = config_.fps(serial);
+  if (!device.own_settings.tracking_mode) request->tracking_mode = config_.tracking_mode(serial);
+  // The camera has read these two while it was opened; they may have changed since.
+  request->isp_enabled = config_.isp_enabled();
+  request->auto_exposure_enabled = config_.autoexposure_enabled(device.tracking_mode);
   core_layer_.PushInputEvent(std::move(request));
 }
 

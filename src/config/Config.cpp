@@ -1,5 +1,7 @@
 #include "config/Config.h"
 
+#include <cerrno>
+#include <cstring>
 #include <fstream>
 #include <utility>
 
@@ -26,6 +28,8 @@ Config::Config(std::filesystem::path path) : path_(std::move(path)) { load(); }
 void Config::load() {
   const std::lock_guard writer(file_mutex_);
   std::ifstream file(path_);
+  if (!file && errno != ENOENT)
+    VESK_LOG_WARN(console, "{} can't be read: {}", path_.string(), std::strerror(errno));
   Value content = file ? ReadJsonFile(std::move(file)) : Value::Hash();
   VESK_LOG_DEBUG(console, "loaded config {}", WriteJson(content, kIndentedJson));
   if (content.is<Value::Hash>()) return adopt(std::move(content.asHash()));

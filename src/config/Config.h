@@ -32,7 +32,8 @@ class Config {
   Config(const Config&) = delete;
   Config& operator=(const Config&) = delete;
 
-  /// Reads the file again. A file that is missing reads as empty; one that is no JSON object changes nothing.
+  /// Reads the file again. A file that is missing or closed to this process reads as empty; one that is no
+  /// JSON object changes nothing.
   void load();
   /// Writes the store's own settings to the file. When that fails, it throws an error for people, who then
   /// know that the change holds but will be lost, and the next `commit` tries again.

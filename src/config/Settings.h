@@ -77,6 +77,7 @@ inline constexpr Setting<float> kRightMaskFraction{"right_mask_fraction", 0};
 inline constexpr Setting<int32_t> kMaskGreyLevel{"grey_level", 0};
 inline constexpr OptionalSetting<std::string> kTrackingMode{"tracking_mode"};
 inline constexpr OptionalSetting<double> kFps{"fps"};
+inline constexpr OptionalSetting<Value::Array> kHintsBeforeFps{"hints_before_fps"};
 
 // Hands
 inline constexpr Setting<bool> kAutoExposureHmdEnabled{"auto_exposure_hmd_enabled", false};

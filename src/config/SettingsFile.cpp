@@ -43,8 +43,8 @@ Value ReadSettings(const std::filesystem::path& path) {
 
 Value UpdateSettingsFile(const std::filesystem::path& path, const std::function<void(Value::Hash&)>& edit) {
   constexpr JsonFormat kLosslessJson{true, true, false, true};
-  const std::lock_guard lock(MutexOf(path));
   try {
+    const std::lock_guard lock(MutexOf(path));
     Value settings = ReadSettings(path);
     edit(settings.asHash());
     platform::ReplaceFile(path, WriteJson(settings, kLosslessJson));

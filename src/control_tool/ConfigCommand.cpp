@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cmath>
 #include <exception>
 #include <iostream>
@@ -88,6 +89,8 @@ Value::Hash ReadMask(const std::vector<float>& values) {
     throw std::runtime_error(fmt::format(
         "Incorrect number of inputs. Expected: 4 or 5, actual: {}. Pass --help for more information",
         values.size()));
+  if (!std::all_of(values.begin(), values.end(), [](float value) { return std::isfinite(value); }))
+    throw std::runtime_error("The mask takes numbers only. Pass --help for more information");
   const float grey_level = values.size() == 5 ? std::fmin(std::fmax(values[4], 0.F), 255.F) : 0;
   return {{"lower", values[0]},
           {"upper", values[1]},

@@ -1,6 +1,10 @@
 #include <charconv>
+#include <chrono>
+#include <cmath>
 #include <filesystem>
+#include <future>
 #include <iostream>
+#include <limits>
 #include <stdexcept>
 #include <string_view>
 #include <utility>
@@ -19,21 +23,41 @@ namespace fs = std::filesystem;
   throw ReportedFailure();
 }
 
+/// Empty when the text holds anything else.
+template <typename Number>
+std::optional<Number> ReadNumber(const std::string& text) {
+  Number number{};
+  const char* end = text.data() + text.size();
+  const auto [rest, error] = std::from_chars(text.data(), end, number);
+  return error == std::errc() && rest == end ? std::optional(number) : std::nullopt;
+}
+
 /// Ctrl-C counts as Enter, from when `interrupt` was made: before something begins that has to be ended.
 void WaitForEnter(const platform::TerminationRequest& interrupt, const char* purpose) {
   std::cout << "Press 'Enter' to " << purpose << std::endl;  // a script waits for this line
   interrupt.waitForLine();
 }
 
+/// Asks for something that has to be ended again. Whoever gave up would leave it behind, so this waits as
+/// long as the service works on it, also after Ctrl-C.
+JsonMessage Begin(ControlClient& client, const char* type, Value::Hash payload,
+                  const platform::TerminationRequest& interrupt) {
+  using namespace std::chrono_literals;
+  auto answer = std::async(std::launch::async,
+                           [&] { return Ask(client, type, std::move(payload), kNoResponse, kHoweverLong); });
+  while (!interrupt.wait(0ms) && answer.wait_for(50ms) != std::future_status::ready) continue;
+  if (answer.wait_for(50ms) != std::future_status::ready)
+    std::cout << "Please wait: the service can't be interrupted now." << std::endl;
+  return answer.get();
+}
+
 // ---- Record ----
 
 uint32_t DeviceId(const RecordOptions& options) {
-  uint32_t id = 0;
-  const char* end = options.device.data() + options.device.size();
-  const auto [rest, error] = std::from_chars(options.device.data(), end, id);
-  if (error != std::errc() || rest != end)
+  const auto id = ReadNumber<uint32_t>(options.device);
+  if (!id)
     throw std::runtime_error("--device must be a device id as reported by 'devices', not " + options.device);
-  return id;
+  return *id;
 }
 
 bool IsSupported(const fs::path& recording) {
@@ -62,9 +86,8 @@ Value::Hash RecordingSettings(const RecordOptions& options, const fs::path& reco
 /// With the name that the recording was started with, the service stops no other one.
 void StopRecording(Value::Hash request) {
   ControlClient client;
-  // The service completes the files before it answers, which takes a slow disk its time.
-  const JsonMessage answer =
-      Demand(client, "StopRecording", std::move(request), kNoResponse, std::chrono::minutes(5));
+  // The service completes the files before it answers.
+  const JsonMessage answer = Demand(client, "StopRecording", std::move(request), kNoResponse, kHoweverLong);
   std::cout << "Recordings:\n";
   for (const Value& recording : answer.getPayload().getArray("recordings", {}))
     std::cout << "{path: \"" << recording.getOr<std::string>("recording_path", "")
@@ -83,8 +106,12 @@ bool IsRaw(const PlayOptions& options) {
 }
 
 void CheckOptions(const PlayOptions& options) {
+  const double fps = ReadNumber<double>(options.fps.value_or("0")).value_or(-1);
+  if (!std::isfinite(fps) || fps < 0)
+    throw std::runtime_error("--fps must be a number of frames per second, not " + *options.fps);
   if (!IsRaw(options)) {
-    if (!EndsWith(options.name, ".bin2")) Fail("Error: supported formats are: .bin | .bin.bz2 | .bin2");
+    if (!EndsWith(options.name, ".bin2") && !EndsWith(options.name, ".mp4"))
+      Fail("Error: supported formats are: .bin | .bin.bz2 | .bin2 | .mp4");
     return;
   }
   if (!options.calibration) Fail("Error: --calibration argument must be supplied for .bin format recordings");
@@ -125,13 +152,14 @@ void RunRecordCommand(const RecordOptions& options) {
   const fs::path recording = *options.name;
   if (!IsSupported(recording)) throw std::runtime_error("Only bin or bin2 formats supported");
   Value::Hash settings = RecordingSettings(options, recording);
+  settings.try_emplace("num_frames", std::numeric_limits<uint32_t>::max());  // or a saved number would count
 
   std::cout << "Starting recording for device " << options.device << " with name: " << *options.name << '\n'
             << "Record file name: " << recording.string() << '\n';
   PrintCalibrationFile(recording);
   ControlClient client;
   const platform::TerminationRequest interrupt;
-  Demand(client, "StartRecording", std::move(settings));
+  Successful(Begin(client, "StartRecording", std::move(settings), interrupt));
   if (options.num_frames && !options.repeat) return;  // the service ends it
 
   WaitForEnter(interrupt, "stop recording");
@@ -158,15 +186,14 @@ void RunPlayCommand(const PlayOptions& options) {
   Value::Hash device = PlaybackDevice(options);
   const std::string video = device["video"].ToString();
   ControlClient client;
-  std::cout << "Starting playback of " << (IsRaw(options) ? *options.camera_type : "bin2")
+  std::cout << "Starting playback of "
+            << (IsRaw(options) ? *options.camera_type : fs::path(options.name).extension().string().substr(1))
             << " video with name: " << options.name << '\n'
             << "Playback file path: " << video << '\n';
   if (IsRaw(options)) std::cout << "Calibration file path: " << device["calibration"].ToString() << '\n';
 
   const platform::TerminationRequest interrupt;
-  // The service decodes the whole recording before it answers.
-  const JsonMessage answer =
-      Ask(client, "AddFakeDevice", std::move(device), kNoResponse, std::chrono::minutes(1));
+  const JsonMessage answer = Begin(client, "AddFakeDevice", std::move(device), interrupt);
   if (answer.isError()) Fail("Error: " + answer.getError() + '\n');
   const auto id = answer.getPayload().getOptional<int32_t>("device_id");
   if (!id) throw std::runtime_error("The server did not say which device plays the recording.");

@@ -16,6 +16,8 @@ constexpr char kNoResponse[] =
 constexpr char kNoDeviceInformation[] = "Failed to get device information. The server did not respond.";
 
 constexpr std::chrono::seconds kPatience{5};
+/// For what takes the service as long as its disk does. When the service ends, so does the wait.
+constexpr std::chrono::hours kHoweverLong{24 * 365};
 
 /// The answer, which may be an error. Throws `silence` when there is none in time.
 JsonMessage Ask(ControlClient& client, const std::string& type, std::optional<Value> payload = {},

@@ -1,10 +1,12 @@
 #include <CLI/CLI.hpp>
 #include <exception>
 #include <iostream>
+#include <limits>
 #include <string>
 
 #include "ControlClient/ControlClient.h"
 #include "control_tool/Commands.h"
+#include "platform/Process.h"
 
 namespace vesk {
 namespace {
@@ -113,7 +115,8 @@ void AddRecord(CLI::App& app, RecordOptions& options) {
       ->required();
   record->add_option("--name", options.name,
                      "Name of new recording\nUse a '.bin' extension for bin recording or '.bin2' for bin2");
-  record->add_option("--num_frames", options.num_frames, "The number of frames to record");
+  record->add_option("--num_frames", options.num_frames, "The number of frames to record")
+      ->check(CLI::Range(uint32_t{1}, std::numeric_limits<uint32_t>::max(), "POSITIVE"));
   record->add_flag("--pause-tracking", options.pause_tracking,
                    "Pause tracking while recording\nReduces system load on resource constrained systems");
   record->add_flag("--stop", options.stop, "Stop recording");
@@ -189,6 +192,7 @@ int Run(int argc, char** argv) {
 }  // namespace vesk
 
 int main(int argc, char** argv) {
+  vesk::platform::SurviveFailedWrites();  // what a command has started is ended also when nobody reads on
   vesk::WarnWithoutService();
   try {
     return vesk::Run(argc, argv);

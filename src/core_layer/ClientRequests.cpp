@@ -42,7 +42,8 @@ void CoreLayer::process(const StopTracking& event) {
 }
 
 void CoreLayer::process(const AggregateHintsUpdate& event) {
-  for (const std::string& hint : event.hints) VESK_LOG_INFO(console, "Hint received in core layer: {}", hint);
+  for (const std::string& hint : event.hints.requested)
+    VESK_LOG_INFO(console, "Hint received in core layer: {}", hint);
   if (const Runner runner = findRunner(event.device_id))
     push<ReloadMessage>(*runner, std::nullopt, event.hints, std::nullopt, std::nullopt);
 }
@@ -65,7 +66,7 @@ void CoreLayer::process(const ConfigureTracking& event) {
   pushIfSet<CameraOrientationMessage>(runner, event.camera_orientation);
   pushIfSet<ImagesOnMessage>(runner, event.images_on);
   pushIfSet<ImageMaskMessage>(runner, event.image_mask);
-  pushIfSet<AutoexposureEnabledMessage>(runner, event.auto_exposure_enabled);
+  if (event.auto_exposure_enabled) push<AutoexposureEnabledMessage>(runner);
   // The model selection reads the setting itself.
   if (event.frame_subtraction) push<ReloadMessage>(runner, true);
   pushIfSet<FramerateMessage>(runner, event.frame_rate);

@@ -91,7 +91,8 @@ class CoreLayer final : public ICoreLayer,
   std::optional<uint64_t> GetLedPulseWidth(uint32_t device_id) const;
   bool SetLedPulseWidth(uint32_t device_id, uint64_t width);
   std::optional<double> GetFramerate(uint32_t device_id) const;
-  bool SetFramerate(uint32_t device_id, double fps);
+  /// Whether the device can run at that rate. The client layer sets it.
+  bool IsValidFramerate(uint32_t device_id, double fps) const;
 
   // Where devices are mounted
   bool SetImmersed(uint32_t device_id, bool immersed);

@@ -205,12 +205,9 @@ std::optional<double> CoreLayer::GetFramerate(uint32_t device_id) const {
   return ask<std::optional<double>>(findRunner(device_id), &TrackingRunner::getFramerate);
 }
 
-bool CoreLayer::SetFramerate(uint32_t device_id, double fps) {
+bool CoreLayer::IsValidFramerate(uint32_t device_id, double fps) const {
   const Runner runner = findRunner(device_id);
-  if (!runner || !runner->captureDevice()->is_valid_fps(fps)) return false;
-  forward(device_id, std::make_shared<FramerateMessage>(fps));
-  core_out_.push(std::make_shared<FramerateUpdate>(ResolveDeviceId(device_id), fps));
-  return true;
+  return runner && runner->captureDevice()->is_valid_fps(fps);
 }
 
 // ---- Where devices are mounted ----

@@ -199,6 +199,7 @@ DeviceInfo CoreLayer::describe(uint32_t device_id, const TrackingRunner& runner)
   info.baseline = source.calibration ? source.calibration->get_baseline() : 0;
   info.camera_orientation = status.camera_orientation;
   info.tracking_mode = status.tracking_mode;
+  info.own_settings = camera.own_settings();
   info.device_transform_is_available = camera.has_device_transform();
   info.device_transform_is_set = camera.has_custom_device_transform();
   info.device_transform_configurable = camera.is_device_transform_configurable();

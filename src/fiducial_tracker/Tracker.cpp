@@ -64,9 +64,7 @@ void Tracker::detect(const EventIn& event) {
   if (!calibration) return;  // of the other camera models markers have no pose
 
   const ScopedTiming timing("fiducial_tracker", 60);
-  const auto& cameras = calibration->cameras();
-  std::vector<Data> markers =
-      detector_->detect(event.image, cameras.at(event.inverted && cameras.size() > 1 ? 1 : 0));
+  std::vector<Data> markers = detector_->detect(event.image, calibration->cameras().at(0));
   if (markers.empty()) return;
 
   for (Data& marker : markers) marker.timestamp = event.timestamp;

@@ -31,7 +31,7 @@ struct Data {
 bool operator==(const Data& a, const Data& b);
 inline bool operator!=(const Data& a, const Data& b) { return !(a == b); }
 
-/// One camera's image, 8 bits a pixel. Nobody else may write to its pixels.
+/// The image of camera 0, upright, 8 bits a pixel. Nobody else may write to its pixels.
 class EventIn : public vesk::Event {
  public:
   EventIn(std::shared_ptr<const vesk::Calibration> calibration, cv::Mat image, int64_t timestamp)
@@ -45,7 +45,6 @@ class EventIn : public vesk::Event {
   const std::shared_ptr<const vesk::Calibration> calibration;
   const cv::Mat image;
   const int64_t timestamp;
-  bool inverted = false;  ///< The device hung upside down: `Tracker::process` notes it.
 
  private:
   const std::chrono::steady_clock::time_point created_ = std::chrono::steady_clock::now();
@@ -69,14 +68,7 @@ class Tracker {
 
   int32_t deviceId() const { return deviceId_; }
 
-  /// Whether the device hangs upside down, so that its next images come from the calibration's camera 1. For
-  /// the tracking thread, like `process`.
-  void setInverted(bool inverted) { inverted_ = inverted; }
-
-  void process(std::shared_ptr<EventIn> image) {
-    image->inverted = inverted_;
-    queue_.push(std::move(image));
-  }
+  void process(std::shared_ptr<EventIn> image) { queue_.push(std::move(image)); }
 
  private:
   void run();
@@ -84,7 +76,6 @@ class Tracker {
 
   const int32_t deviceId_;
   const Callback callback_;
-  bool inverted_ = false;
   std::atomic<bool> running_ = true;
   vesk::EventQueue<EventIn> queue_{"fiducial_in"};
   int32_t frequency_ = 1;                     ///< Of so many images one is searched.

@@ -57,13 +57,14 @@ void getFps(CoreLayer& core, JsonMessage& answer) {
                 "Could not get FPS - may have failed / may not be available for this device.");
 }
 
-void setFps(CoreLayer& core, JsonMessage& answer) {
+void setFps(const CoreLayer& core, IClientLayer& clients, JsonMessage& answer) {
   const auto fps = answer.getPayload().getOr<double>("fps", 0);
   if (fps == 0)
     return answer.setError(
         "Could not set FPS - value requested may be zero / value requested may not be a number");
   try {
-    if (!core.SetFramerate(DeviceIdOf(answer), fps))
+    const uint32_t device_id = DeviceIdOf(answer);
+    if (!core.IsValidFramerate(device_id, fps) || !clients.set_frame_rate(device_id, fps))
       answer.setError("Could not set FPS - may have failed / may not be available for this device.");
   } catch (const std::exception& error) {
     answer.setError(std::string("Failed to set FPS: ") + error.what());
@@ -142,7 +143,6 @@ CaptureSettingsMessageHandler::CaptureSettingsMessageHandler(CoreLayer& core)
                       {"GetPulseWidth", getPulseWidth},
                       {"SetPulseWidth", setPulseWidth},
                       {"GetFPS", getFps},
-                      {"SetFPS", setFps},
                       {"SetImmersed", setImmersed},
                       {"SetDeviceTransform", setDeviceTransform},
                       {"UnsetDeviceTransform", unsetDeviceTransform},
@@ -150,5 +150,9 @@ CaptureSettingsMessageHandler::CaptureSettingsMessageHandler(CoreLayer& core)
                       {"SetMountCorrection", setMountCorrection},
                       {"GetTiltHMDMountCorrection", getTiltCorrection},
                       {"SetTiltHMDMountCorrection", setTiltCorrection}}) {}
+
+FrameRateHandler::FrameRateHandler(const CoreLayer& core, IClientLayer& clients)
+    : RequestHandler("Frame rate handler",
+                     {{"SetFPS", [&](JsonMessage& answer) { setFps(core, clients, answer); }}}) {}
 
 }  // namespace vesk

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "client_layer/events/IClientLayer.h"
 #include "core_layer/CoreLayer.h"
 #include "handlers/RequestHandler.h"
 
@@ -12,6 +13,12 @@ namespace vesk {
 class CaptureSettingsMessageHandler final : public RequestHandler {
  public:
   explicit CaptureSettingsMessageHandler(CoreLayer& core);
+};
+
+/// Chooses how many frames a camera takes, which clients' hints do, too.
+class FrameRateHandler final : public RequestHandler {
+ public:
+  FrameRateHandler(const CoreLayer& core, IClientLayer& clients);
 };
 
 }  // namespace vesk

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cctype>
 #include <chrono>
-#include <filesystem>
 #include <stdexcept>
 #include <thread>
 #include <utility>
@@ -95,7 +94,7 @@ FakeDeviceSettings readSettings(const Value& request) {
   request.get("serial_override", settings.serial_override);
   if (const auto mode = request.getOptional<std::string>("default_tracking_mode"))
     settings.default_tracking_mode = readTrackingMode(*mode);
-  if (std::filesystem::path(settings.video).extension() != ".bin2") readCharacteristics(request, settings);
+  if (!settings.is_mp4()) readCharacteristics(request, settings);
   settings.characteristics.setFps(request.getOr<double>("fps", 0));
   return settings;
 }
@@ -148,9 +147,11 @@ void addFakeDevice(const std::shared_ptr<fake::DeviceManager>& devices, const Co
                    const IClientLayer& clients, JsonMessage& answer) {
   ensureAvailable(devices);
   const auto& request = answer.getOptionalPayload();
-  const FakeDeviceSettings settings = request ? readSettings(*request) : makeDefaultFakeDeviceConfig();
+  FakeDeviceSettings settings = request ? readSettings(*request) : makeDefaultFakeDeviceConfig();
   const uint32_t device_id = devices->create_capture_device(settings);
   awaitDevice(device_id, *devices, core, clients);
+  if (const auto device = devices->get_device(device_id))
+    settings.default_tracking_mode = device->default_tracking_mode();
   answer.setPayload(describe(device_id, settings, request.value_or(Value())));
 }
 

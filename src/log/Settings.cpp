@@ -13,6 +13,7 @@ namespace {
 
 using vesk::platform::EnvironmentVariable;
 
+constexpr char kLogLevel[] = "OSTREL_LOG_LEVEL";
 constexpr uint64_t kMostLogDays = 30;
 
 /// Any name that is not in the list turns the category off. Said once, for every category reads the settings.
@@ -35,8 +36,8 @@ Level level_from_name(std::string_view name) {
 
 void read_config_settings(Settings& settings) {
   const vesk::Value config = vesk::ReadJsonFile(vesk::ResourceManager::OpenConfigFile());
-  if (const auto level = config.getOptional<std::string>("log_level"))
-    settings.level = level_from_name(*level);
+  const auto level = config.getOptional<std::string>("log_level");
+  if (level && !EnvironmentVariable(kLogLevel)) settings.level = level_from_name(*level);
   settings.log_days = std::min(config.getOr<uint64_t>("log_days", 0), kMostLogDays);
   if (settings.log_days != 0) {
     const auto hour = config.getOptional<uint64_t>("log_days_rotation_hour");
@@ -49,7 +50,7 @@ void read_config_settings(Settings& settings) {
 }
 
 void read_env_settings(Settings& settings) {
-  if (const auto level = EnvironmentVariable("OSTREL_LOG_LEVEL")) settings.level = level_from_name(*level);
+  if (const auto level = EnvironmentVariable(kLogLevel)) settings.level = level_from_name(*level);
 
   if (const auto days = EnvironmentVariable("OSTREL_LOG_DAYS")) {
     settings.log_days = std::stoi(*days);

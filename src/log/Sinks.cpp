@@ -56,8 +56,8 @@ std::string user_log_directory() {
 }
 
 /// Removes the dated files of a daily log beyond the newest ones. The sink itself forgets those from before a
-/// day without lines.
-void remove_old_days(const std::filesystem::path& path, size_t kept) {
+/// day without lines. Files from days after today's, when the clock was ahead, count as the oldest.
+void remove_old_days(const std::filesystem::path& path, const std::filesystem::path& today, size_t kept) {
   const std::string dated =
       path.stem().string() + "_[0-9][0-9][0-9][0-9]-[0-9][0-9]-[0-9][0-9]" + path.extension().string();
   std::vector<std::filesystem::path> days;
@@ -65,8 +65,9 @@ void remove_old_days(const std::filesystem::path& path, size_t kept) {
   for (const auto& file : std::filesystem::directory_iterator(path.parent_path(), ignored)) {
     if (::fnmatch(dated.c_str(), file.path().filename().c_str(), 0) == 0) days.push_back(file.path());
   }
-  std::sort(days.rbegin(), days.rend());
-  for (size_t i = kept; i < days.size(); ++i) std::filesystem::remove(days[i], ignored);
+  std::sort(days.begin(), days.end());
+  std::rotate(days.begin(), std::upper_bound(days.begin(), days.end(), today), days.end());
+  for (size_t i = 0; i + kept < days.size(); ++i) std::filesystem::remove(days[i], ignored);
 }
 
 spdlog::sink_ptr create_file_sink(const std::string& file_name, const Settings& settings) {
@@ -77,9 +78,10 @@ spdlog::sink_ptr create_file_sink(const std::string& file_name, const Settings& 
   if (sink) return sink;
   try {
     if (settings.log_days > 0) {
-      sink = std::make_shared<spdlog::sinks::daily_file_sink_mt>(path, settings.log_days_rotation_hour, 0,
-                                                                 false, settings.log_days);
-      remove_old_days(path, settings.log_days);
+      const auto daily = std::make_shared<spdlog::sinks::daily_file_sink_mt>(
+          path, settings.log_days_rotation_hour, 0, false, settings.log_days);
+      remove_old_days(path, daily->filename(), settings.log_days);
+      sink = daily;
     } else {
       sink = std::make_shared<spdlog::sinks::rotating_file_sink_mt>(
           path, settings.max_log_size, settings.max_log_files, settings.rotate_on_open);
@@ -138,7 +140,8 @@ std::vector<spdlog::sink_ptr> open_client_library_sinks() {
 std::vector<spdlog::sink_ptr> open_sinks(const std::string& category, const Settings& settings) {
   if (category == "veskc") return open_client_library_sinks();
 
-  const bool to_console = category != "lumacap" && category != "opencv";
+  // The reports of "stats" would fill the system's log, where nobody would find anything else.
+  const bool to_console = category != "stats" && category != "lumacap" && category != "opencv";
   const bool to_file = category != "user" && category != "server";
   std::vector<spdlog::sink_ptr> sinks;
   if (to_console) sinks.push_back(create_console_sink("[%T.%F] [%t] [%n] %v"));

@@ -114,10 +114,6 @@ bool sendMessageParts(Connection& connection, const Parts& parts) {
   return connection.sendTogether(messages);
 }
 
-void logUnlessSent(bool sent) {
-  if (!sent) VESK_LOG_ERROR(server, "Failed to send message to tcp client.");
-}
-
 }  // namespace
 
 ClientConnection::ClientConnection(ClientId client_id, std::shared_ptr<Connection> connection,
@@ -289,6 +285,11 @@ bool ClientConnection::isWorthKeeping() {
 
 bool ClientConnection::sendMessage(const Message::Message& message) {
   return SendEnvelope(*connection_, message);
+}
+
+void ClientConnection::logUnlessSent(bool sent) {
+  if (sent || std::exchange(send_failed_, true)) return;
+  VESK_LOG_ERROR(server, "Failed to send message to tcp client.");
 }
 
 void ClientConnection::on_event(const Message::Message& message) {

@@ -58,6 +58,8 @@ class ClientConnection final : public ykt::net::MessageObserver {
   void handleAuthenticateRequest(const Message::AuthenticateRequest& request);
   void handlePingRequest(const Message::Ping& ping);
 
+  /// Once: a client that has left may have asked for much that is still answered.
+  void logUnlessSent(bool sent);
   /// Whether more would reach the client too late.
   bool isBehind(std::size_t most_memory = SIZE_MAX) const;
 
@@ -74,6 +76,7 @@ class ClientConnection final : public ykt::net::MessageObserver {
   int request_weight_ = 1;  ///< of the request in hand, as work of the connection
 
   // Touched on the network thread only.
+  bool send_failed_ = false;
   std::optional<std::int64_t> taken_;  ///< by the client, when it was last asked about
   std::chrono::steady_clock::time_point asked_at_ = connected_at_;
   std::chrono::nanoseconds stalled_for_{0};

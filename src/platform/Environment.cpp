@@ -1,9 +1,14 @@
 #include "platform/Environment.h"
 
+#include <atomic>
 #include <cstdlib>
-#include <fstream>
 
 namespace vesk::platform {
+namespace {
+
+std::atomic<bool> is_service = false;
+
+}  // namespace
 
 std::optional<std::string> EnvironmentVariable(const char* name) {
   const char* value = std::getenv(name);
@@ -12,14 +17,9 @@ std::optional<std::string> EnvironmentVariable(const char* name) {
 
 bool IsService() {
   const auto decision = EnvironmentVariable("OSTREL_IS_SERVICE");
-  if (decision == "1") return true;
-  if (decision == "0") return false;
-
-  std::ifstream arguments("/proc/self/cmdline", std::ios::binary);
-  for (std::string argument; std::getline(arguments, argument, '\0');) {
-    if (argument == "--bg") return true;
-  }
-  return false;
+  return decision == "1" || (decision != "0" && is_service);
 }
+
+void BecomeService() { is_service = true; }
 
 }  // namespace vesk::platform

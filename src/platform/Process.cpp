@@ -48,7 +48,10 @@ bool SetAffinity(int32_t mask) {
   return ::sched_setaffinity(0, sizeof processors, &processors) == 0;
 }
 
-void IgnoreBrokenPipes() { ::signal(SIGPIPE, SIG_IGN); }
+void SurviveFailedWrites() {
+  ::signal(SIGPIPE, SIG_IGN);
+  ::signal(SIGXFSZ, SIG_IGN);
+}
 
 int RunProgram(const std::vector<std::string>& command, const std::function<void()>& waiting) {
   std::vector<char*> arguments;

@@ -21,8 +21,9 @@ bool SetNiceness(int niceness);
 /// One bit for each processor; -1 stands for all.
 bool SetAffinity(int32_t mask);
 
-/// Writing to a connection whose peer has gone is an error then, instead of the end of the process.
-void IgnoreBrokenPipes();
+/// Writing is an error then, instead of the end of the process, when the peer of a connection has gone or a
+/// file has reached the limit that the system sets for this process.
+void SurviveFailedWrites();
 
 /// Runs a program and waits for its end; returns its exit code, -1 when it can't be run or is killed.
 /// `waiting` is called every second meanwhile. No shell takes part.

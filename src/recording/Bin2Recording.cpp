@@ -1,5 +1,6 @@
 #include "recording/Bin2Recording.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "recording/CborMap.h"
@@ -40,17 +41,23 @@ Bin2Recording::Bin2Recording(const std::string& path) {
   header.calibration = map.text("calibration");
 
   const uint64_t rows = uint64_t{header.num_cameras} * header.frame_height;
-  PlaybackMemory memory(frame_count, rows, header.frame_width);
-  pixels = memory.pixels();
+  CheckImageSize(rows, header.frame_width);
+  PlaybackMemory memory(frame_count, file.total_size("vide") + rows * header.frame_width);
+  cv::Mat image = memory.next(rows, header.frame_width);  // one by one, to see that they are sound
+  pictures = memory.pixels();
 
   for (uint64_t i = 1; i <= frame_count; ++i) {
-    if (!file.read_next("FRM", sample))
-      throw std::runtime_error("Failed to read metadata for frame: " + std::to_string(i));
+    const auto fail = [&](const char* part) {
+      throw std::runtime_error(std::string("Failed to read ") + part + " for frame: " + std::to_string(i) +
+                               " of " + path);
+    };
+    if (!file.read_next("FRM", sample)) fail("metadata");
     Frame frame = read_metadata(sample);
 
-    frame.image = memory.next_frame();
-    if (!file.read_next("vide", sample) || !DecompressGrayJpeg(sample, frame.image))
-      throw std::runtime_error("Failed to read image for frame: " + std::to_string(i));
+    if (!file.read_next("vide", sample)) fail("image");
+    frame.jpeg = memory.next(1, sample.size());
+    std::copy(sample.begin(), sample.end(), frame.jpeg.data);
+    if (!DecompressGrayJpeg(frame.jpeg, image)) fail("image");
     frames.push_back(std::move(frame));
   }
 }

@@ -9,19 +9,19 @@
 
 namespace qm {
 
-/// A whole MP4 recording, decoded into memory.
+/// A whole MP4 recording in memory, its pictures still compressed.
 struct Bin2Recording {
-  /// A frame's metadata, without its pixels, and its picture.
+  /// A frame's metadata, without its pixels, and its picture for `DecompressGrayJpeg`.
   struct Frame : vesk::RecordedFrame {
-    cv::Mat image;
+    cv::Mat jpeg;
   };
 
-  /// Throws when the file is damaged or its frames would not fit into memory.
+  /// Throws when the file is damaged, down to the last picture, or its frames would not fit into memory.
   explicit Bin2Recording(const std::string& path);
 
   vesk::RecordingHeader header;
   std::vector<Frame> frames;
-  std::shared_ptr<const void> pixels;  ///< what the images are in
+  std::shared_ptr<const void> pictures;  ///< what the frames' are in
 };
 
 }  // namespace qm

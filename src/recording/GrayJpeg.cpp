@@ -78,10 +78,10 @@ struct Decompressor {
   Decompressor() { info.err = &errors; }
   ~Decompressor() { jpeg_destroy_decompress(&info); }
 
-  bool run(const std::vector<uint8_t>& jpeg, cv::Mat& image) {
+  bool run(const cv::Mat& jpeg, cv::Mat& image) {
     if (setjmp(errors.failed)) return false;
     jpeg_create_decompress(&info);
-    jpeg_mem_src(&info, jpeg.data(), jpeg.size());
+    jpeg_mem_src(&info, jpeg.data, jpeg.total());
     jpeg_read_header(&info, TRUE);
     if (static_cast<int64_t>(info.image_width) != image.cols ||
         static_cast<int64_t>(info.image_height) != image.rows)
@@ -108,8 +108,6 @@ std::vector<uint8_t> CompressGrayJpeg(const uint8_t* pixels, uint32_t width, uin
   return {compressor.buffer, compressor.buffer + compressor.size};
 }
 
-bool DecompressGrayJpeg(const std::vector<uint8_t>& jpeg, cv::Mat& image) {
-  return Decompressor().run(jpeg, image);
-}
+bool DecompressGrayJpeg(const cv::Mat& jpeg, cv::Mat& image) { return Decompressor().run(jpeg, image); }
 
 }  // namespace qm

@@ -10,7 +10,7 @@ namespace qm {
 /// Throws when no picture can have this size.
 std::vector<uint8_t> CompressGrayJpeg(const uint8_t* pixels, uint32_t width, uint32_t height);
 
-/// Fills the image. False when the picture is damaged or has another size.
-bool DecompressGrayJpeg(const std::vector<uint8_t>& jpeg, cv::Mat& image);
+/// Fills the image. False when the picture, a row of bytes, is damaged or has another size.
+bool DecompressGrayJpeg(const cv::Mat& jpeg, cv::Mat& image);
 
 }  // namespace qm

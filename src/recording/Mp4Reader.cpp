@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <numeric>
 #include <stdexcept>
 
 #include "platform/RegularFile.h"
@@ -182,18 +183,29 @@ std::vector<uint8_t> Mp4Reader::read_index() {
   return {};
 }
 
+Mp4Reader::Track* Mp4Reader::find_track(const char* type) {
+  const auto track = std::find_if(tracks_.begin(), tracks_.end(), [&](const Track& candidate) {
+    return std::strncmp(candidate.type.data(), type, 4) == 0;
+  });
+  return track == tracks_.end() ? nullptr : &*track;
+}
+
+uint64_t Mp4Reader::total_size(const char* type) {
+  const Track* const track = find_track(type);
+  if (!track) return 0;
+  return std::accumulate(track->sizes.begin(), track->sizes.end(),
+                         uint64_t{track->common_size} * track->sample_count);
+}
+
 bool Mp4Reader::read_next(const char* type, std::vector<uint8_t>& sample) {
-  for (Track& track : tracks_) {
-    if (std::strncmp(track.type.data(), type, 4) != 0) continue;
-    if (!track.next() || track.size > std::min(file_size_, kLargestPiece) ||
-        track.position > file_size_ - track.size)
-      return false;
-    sample.resize(track.size);
-    file_.seekg(static_cast<std::streamoff>(track.position));
-    file_.read(reinterpret_cast<char*>(sample.data()), track.size);
-    return track.size > 0 && file_.good();
-  }
-  return false;
+  Track* const track = find_track(type);
+  if (!track || !track->next() || track->size > std::min(file_size_, kLargestPiece) ||
+      track->position > file_size_ - track->size)
+    return false;
+  sample.resize(track->size);
+  file_.seekg(static_cast<std::streamoff>(track->position));
+  file_.read(reinterpret_cast<char*>(sample.data()), track->size);
+  return track->size > 0 && file_.good();
 }
 
 }  // namespace qm

@@ -14,6 +14,9 @@ class Mp4Reader {
   explicit Mp4Reader(const std::string& path);
   ~Mp4Reader();
 
+  /// The bytes of all samples that `read_next` can find.
+  uint64_t total_size(const char* type);
+
   /// Replaces `sample` by the next one of the first track of this type: "vide", or three letters. False when
   /// there is none, or when it lies outside the file or is far too large.
   bool read_next(const char* type, std::vector<uint8_t>& sample);
@@ -23,6 +26,8 @@ class Mp4Reader {
 
   /// The content of the box that holds the index.
   std::vector<uint8_t> read_index();
+  /// The first of this type, or a null pointer.
+  Track* find_track(const char* type);
 
   std::ifstream file_;
   uint64_t file_size_ = 0;

@@ -12,18 +12,14 @@ namespace {
 
 std::atomic<uint64_t> promised = 0;
 
-/// The bytes of all frames. Throws when that is too much.
-size_t check(uint64_t frames, uint64_t rows, uint64_t columns) {
-  constexpr uint64_t kLongestSide = 65535;       // as in a JPEG picture
+/// The bytes, unless that is too much.
+uint64_t check(uint64_t frames, uint64_t bytes) {
   constexpr uint64_t kBytesBesidePixels = 1024;  // of a frame; tiny images take little else
-  if (rows == 0 || rows > kLongestSide || columns == 0 || columns > kLongestSide)
-    throw std::runtime_error("The recording states an impossible image size");
-
   const uint64_t free = vesk::platform::AvailableMemory();
   const uint64_t budget = (free - std::min<uint64_t>(free, promised)) / 2;
-  if (frames > budget / (rows * columns + kBytesBesidePixels))
+  if (frames > budget / kBytesBesidePixels || bytes > budget - frames * kBytesBesidePixels)
     throw std::runtime_error("The recording is too large to be held in memory");
-  return frames * rows * columns;
+  return bytes;
 }
 
 std::shared_ptr<uint8_t> allocate(size_t size) {
@@ -34,6 +30,12 @@ std::shared_ptr<uint8_t> allocate(size_t size) {
 
 }  // namespace
 
+void CheckImageSize(uint64_t rows, uint64_t columns) {
+  constexpr uint64_t kLongestSide = 65535;  // as in a JPEG picture
+  if (rows == 0 || rows > kLongestSide || columns == 0 || columns > kLongestSide)
+    throw std::runtime_error("The recording states an impossible image size");
+}
+
 PlaybackMemory::Promise::Promise(uint64_t bytes) : bytes_(bytes) { promised += bytes; }
 
 void PlaybackMemory::Promise::take(uint64_t bytes) {
@@ -41,15 +43,11 @@ void PlaybackMemory::Promise::take(uint64_t bytes) {
   promised -= bytes;
 }
 
-PlaybackMemory::PlaybackMemory(uint64_t frames, uint64_t rows, uint64_t columns)
-    : rows_(static_cast<int>(rows)),
-      columns_(static_cast<int>(columns)),
-      promise_(check(frames, rows, columns)),
-      pixels_(allocate(frames * rows * columns)),
-      next_(pixels_.get()) {}
+PlaybackMemory::PlaybackMemory(uint64_t frames, uint64_t bytes)
+    : promise_(check(frames, bytes)), pixels_(allocate(bytes)), next_(pixels_.get()) {}
 
-cv::Mat PlaybackMemory::next_frame() {
-  const cv::Mat frame(rows_, columns_, CV_8UC1, next_);
+cv::Mat PlaybackMemory::next(uint64_t rows, uint64_t columns) {
+  const cv::Mat frame(static_cast<int>(rows), static_cast<int>(columns), CV_8UC1, next_);
   next_ += frame.total();
   promise_.take(frame.total());
   return frame;

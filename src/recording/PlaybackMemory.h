@@ -6,16 +6,19 @@
 
 namespace qm {
 
-/// Room for the pixels of a whole recording, since playback holds it in memory. It goes back to the system as
+/// Throws when the images of no recording can have this size.
+void CheckImageSize(uint64_t rows, uint64_t columns);
+
+/// Room for the frames of a whole recording, since playback holds it in memory. It goes back to the system as
 /// one piece, where the heap would keep it.
 class PlaybackMemory {
  public:
-  /// Throws when no frame can have this size, or when all would take more than half of what is free and not
-  /// promised to recordings that are being loaded at the same time.
-  PlaybackMemory(uint64_t frames, uint64_t rows, uint64_t columns);
+  /// Throws when they would take more than half of what is free and not promised to recordings that are being
+  /// loaded at the same time.
+  PlaybackMemory(uint64_t frames, uint64_t bytes);
 
-  /// Where the next frame goes. Lives as long as `pixels`.
-  cv::Mat next_frame();
+  /// Where the next frame goes, within the bytes asked for. Lives as long as `pixels`.
+  cv::Mat next(uint64_t rows, uint64_t columns);
   std::shared_ptr<const void> pixels() const { return pixels_; }
 
  private:
@@ -30,8 +33,6 @@ class PlaybackMemory {
     uint64_t bytes_;
   };
 
-  const int rows_;
-  const int columns_;
   Promise promise_;
   std::shared_ptr<uint8_t> pixels_;
   uint8_t* next_;

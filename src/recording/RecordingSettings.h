@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "DataStructures/TrackingMode.h"
 #include "recording/ClientFile.h"
 
 namespace vesk {
@@ -21,6 +22,8 @@ struct RecordingSettings {
   std::optional<uint64_t> frame_count = {};
   /// Starts the next file whenever one is complete.
   bool repeat = false;
+  /// In which the camera runs. Its runner fills that in, whatever the client asks for.
+  std::optional<TrackingMode> tracking_mode = {};
 };
 
 }  // namespace vesk

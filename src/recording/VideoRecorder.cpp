@@ -2,16 +2,17 @@
 
 #include <stdexcept>
 
-#include "Calibration/Calibration.h"
+#include "Calibration/CalibrationFactory.h"
 #include "log/Log.h"
 #include "recording/BinRecordingFormat.h"
 #include "recording/Mp4RecordingFormat.h"
+#include "recording/RecordedCamera.h"
 #include "utility/Json.h"
 
 namespace qm {
 namespace {
 
-vesk::RecordingHeader describe(const vesk::CaptureDevice& device) {
+vesk::RecordingHeader describe(const vesk::CaptureDevice& device, std::optional<vesk::TrackingMode> mode) {
   const auto calibration = device.get_calibration();
   if (!calibration) throw std::runtime_error("Calibration not received");
   constexpr vesk::JsonFormat kExactJson{true, false, true};
@@ -23,7 +24,14 @@ vesk::RecordingHeader describe(const vesk::CaptureDevice& device) {
   header.num_cameras = device.get_camera_count();
   header.frame_height = static_cast<uint32_t>(size.height);
   header.frame_width = static_cast<uint32_t>(size.width);
-  header.calibration = WriteJson(calibration->to_json(), kExactJson);
+  vesk::Value text = vesk::calib_to_json(*calibration);
+  vesk::RecordedCamera camera;
+  camera.type = device.get_device_type();
+  camera.fps = device.get_fps();
+  camera.tracking_mode = mode;
+  camera.inverted = device.image_turn() != vesk::ImageTurn::None;
+  camera.add_to(text);
+  header.calibration = WriteJson(text, kExactJson);
   return header;
 }
 
@@ -40,7 +48,7 @@ std::unique_ptr<RecordingFormat> VideoRecorder::open(const vesk::CaptureDevice& 
     VESK_LOG_INFO(console, "Start recording");
   }
   const bool is_raw = settings_.format == "bin";
-  const vesk::RecordingHeader header = describe(device);
+  const vesk::RecordingHeader header = describe(device, settings_.tracking_mode);
   auto recording = CreateRecordingFile(settings_);
   path_ = recording->path();
   auto calibration = is_raw ? CreateCalibrationFile(settings_, path_, header.calibration) : nullptr;

@@ -49,7 +49,6 @@ std::unique_ptr<std::istream> Decompress(std::unique_ptr<std::istream> file) {
 }
 
 bool EnsureDirectory(const std::filesystem::path& path) {
-  if (std::filesystem::is_directory(path)) return true;
   std::error_code ignored;
   std::filesystem::create_directories(path, ignored);
   return std::filesystem::is_directory(path, ignored);
@@ -71,7 +70,8 @@ std::unique_ptr<std::istream> ResourceManager::OpenStream(const std::string& nam
 }
 
 bool ResourceManager::Exists(const std::string& name, ResourceLocation location) const {
-  return std::filesystem::exists(ResolvePath(name, location));
+  std::error_code closed;  // a file in a folder that can't be entered counts as missing
+  return std::filesystem::exists(ResolvePath(name, location), closed);
 }
 
 std::vector<std::string> ResourceManager::ListFiles(const std::string& subdirectory,

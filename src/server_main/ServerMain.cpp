@@ -127,6 +127,7 @@ void ServerMain::addHandlers() {
   host.AddMessageHandler(std::make_shared<CalibrationSettingsMessageHandler>(core));
   host.AddMessageHandler(std::make_shared<ConfidenceValuesMessageHandler>());
   host.AddMessageHandler(std::make_shared<CaptureSettingsMessageHandler>(core));
+  host.AddMessageHandler(std::make_shared<FrameRateHandler>(core, clients));
   host.AddMessageHandler(std::make_shared<HandTrackerMessageHandler>(clients));
   host.AddMessageHandler(std::make_shared<TrackingRunnerMessageHandler>());
   host.AddMessageHandler(

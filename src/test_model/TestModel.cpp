@@ -131,8 +131,18 @@ class Builder {
   int steps_ = 0;
 };
 
-/// How far each image's light lies from the middle, in fractions of the picture and along one side of it.
-/// `profile` is the brightness along that side, `ruler` the shape of the stretched one.
+/// One value for each camera from one for each image: the lit one's less the mean of the dark ones, which
+/// come before and after it.
+int subtractDark(Builder& model, int values, int images) {
+  const int frames = images / kHands;
+  Weights weights(kHands, images);
+  for (int image = 0; image < images; ++image)
+    weights.at(image % kHands, image) = image / kHands == frames / 2 ? 1 : -1 / (frames - 1.0f);
+  return model.connect(values, weights);
+}
+
+/// How far each camera's light lies from the middle, in fractions of the picture and along one side of it.
+/// `profile` is the brightness along that side of each image, `ruler` the shape of the stretched one.
 int lightOffset(Builder& model, int profile, const Shape& ruler, int brightness) {
   std::vector<float> places(kRuler);
   for (int i = 0; i < kRuler; ++i) places[i] = (static_cast<float>(i) + 0.5f) / kRuler - 0.5f;
@@ -142,26 +152,24 @@ int lightOffset(Builder& model, int profile, const Shape& ruler, int brightness)
   const int weighted =
       model.node(Operator::MUL, {stretched, model.constant({1, ruler[1], ruler[2], 1}, places)}, ruler,
                  tflite::file::MulOptionsT());
-  const int total = model.node(Operator::MAXIMUM, {brightness, model.constant({1}, {1e-3f})}, {1, images});
-  return model.node(Operator::DIV, {model.mean(weighted, {1, 2}, {1, images}), total}, {1, images},
-                    tflite::file::DivOptionsT());
+  const int total = model.node(Operator::MAXIMUM, {brightness, model.constant({1}, {1e-3f})}, {1, kHands});
+  const int light = subtractDark(model, model.mean(weighted, {1, 2}, {1, images}), images);
+  return model.node(Operator::DIV, {light, total}, {1, kHands}, tflite::file::DivOptionsT());
 }
 
-/// Moves one coordinate of every joint with the light in the hand's images.
-int moveJoints(Builder& model, int offset, int coordinate, int images) {
-  Weights weights(kHandData, images);
-  for (int image = 0; image < images; ++image)
+/// Moves one coordinate of every joint with the light that the hand's camera sees.
+int moveJoints(Builder& model, int offset, int coordinate) {
+  Weights weights(kHandData, kHands);
+  for (int hand = 0; hand < kHands; ++hand)
     for (int point = 0; point < kPoints; ++point)
-      weights.at(kJoints[image % kHands] + 3 * point + coordinate, image) =
-          kReach * kHands / static_cast<float>(images);
+      weights.at(kJoints[hand] + 3 * point + coordinate, hand) = kReach;
   return model.connect(offset, weights);
 }
 
-/// The mean brightness of a hand's images above the threshold, from 0 to 1.
-int presence(Builder& model, int brightness, int threshold, int images) {
-  Weights weights(kHandData, images);
-  for (int image = 0; image < images; ++image)
-    weights.at(kPresence[image % kHands], image) = kHands / (kWhite * static_cast<float>(images));
+/// The mean brightness that a hand's camera sees above the threshold, from 0 to 1.
+int presence(Builder& model, int brightness, int threshold) {
+  Weights weights(kHandData, kHands);
+  for (int hand = 0; hand < kHands; ++hand) weights.at(kPresence[hand], hand) = 1 / kWhite;
   std::vector<float> mask(kHandData);
   for (const int element : kPresence) mask[element] = 1;
 
@@ -204,16 +212,16 @@ TestModel writeTestModel(const TestModelOptions& options) {
 
   const int columns = model.mean(image, {1}, {1, 1, 64, images});
   const int rows = model.mean(image, {2}, {1, 64, 1, images});
-  const int brightness = model.mean(rows, {1, 2}, {1, images});
+  const int brightness = subtractDark(model, model.mean(rows, {1, 2}, {1, images}), images);
   const int across = lightOffset(model, columns, {1, 1, kRuler, images}, brightness);
   const int down = lightOffset(model, rows, {1, kRuler, 1, images}, brightness);
   Weights count(kHandData, kState);
   count.at(kStateEcho, 0) = 1;
 
   int hands = restingHands(model, calibration, options);
-  hands = model.sum(hands, presence(model, brightness, threshold, images));
-  hands = model.sum(hands, moveJoints(model, across, 0, images));
-  hands = model.sum(hands, moveJoints(model, down, 1, images));
+  hands = model.sum(hands, presence(model, brightness, threshold));
+  hands = model.sum(hands, moveJoints(model, across, 0));
+  hands = model.sum(hands, moveJoints(model, down, 1));
   hands = model.sum(hands, model.connect(state, count));
   model.output("hand_data", "hands184", hands);
   model.output(

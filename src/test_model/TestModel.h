@@ -13,7 +13,8 @@ using TestModelJoints = std::array<float, 84>;
 struct TestModelOptions {
   TestModelJoints leftJoints{};
   TestModelJoints rightJoints{};
-  int imageCount = 2;        ///< Images of one run: 2, or 6 with frame subtraction. The camera is number % 2.
+  int imageCount = 2;  ///< Images of one run: 2, or 6 with frame subtraction: dark, lit, dark. The camera
+                       ///< is number % 2.
   int calibrationSize = 71;  ///< Floats that the camera's calibration has at most; 13 or more.
   bool patchesAndGestures = false;
   bool takesBytes = false;  ///< Images as 8-bit numbers instead of floats.

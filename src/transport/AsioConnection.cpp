@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <asio/read.hpp>
 #include <asio/steady_timer.hpp>
+#include <new>
 #include <stdexcept>
 #include <string>
 #include <utility>
@@ -125,6 +126,8 @@ void AsioConnection<Stream>::notifyConnected() {
 template <class Stream>
 Backlog AsioConnection<Stream>::backlog() const {
   std::lock_guard lock(writeMutex_);
+  if (state_ == State::Ending)
+    return {std::chrono::nanoseconds::max(), 0, {}};  // nothing gets there any more
   if (unsent_.empty()) return {};
   Backlog backlog{Clock::now() - unsent_.since(), unsent_.memory(), {}};
   vesk::platform::UntakenBytes untaken;
@@ -136,7 +139,7 @@ Backlog AsioConnection<Stream>::backlog() const {
 
 template <class Stream>
 void AsioConnection<Stream>::startRead(Read read) {
-  if (state_ != State::Connected) return;
+  if (state_ == State::Closed) return;
   if (work_ >= kMostWork) {
     pausedRead_ = std::move(read);
     return;
@@ -201,15 +204,17 @@ bool AsioConnection<Stream>::sendAndWait(const char* operation, const Frame& fra
   });
   if (ended) return written.value_or(false);
 
-  dropLater(session);
+  std::lock_guard lock(writeMutex_);
+  if (session == session_) stopWriting();
   return false;
 }
 
+/// Called with `writeMutex_` held. Nothing may follow half a frame.
 template <class Stream>
-void AsioConnection<Stream>::dropLater(std::uint64_t session) {
-  post([connection = weak_from_this(), session] {
-    if (const auto late = connection.lock()) static_cast<AsioConnection&>(*late).drop(session);
-  });
+void AsioConnection<Stream>::stopWriting() {
+  state_ = State::Ending;
+  asio::error_code ignored;
+  stream_->shutdown(Stream::shutdown_both, ignored);  // the reader gets what has arrived, then the end
 }
 
 template <class Stream>
@@ -237,29 +242,27 @@ bool AsioConnection<Stream>::write(std::uint64_t session, const Frame* frames, s
     sent = stream_->send(buffers, 0, fullOrBroken);
     written_ += sent;
   }
-  if (sent < asio::buffer_size(buffers)) return enqueue(session, buffers, sent, std::move(completed));
+  if (sent < asio::buffer_size(buffers)) {
+    const bool queued = enqueue(session, buffers, sent, std::move(completed));
+    if (!queued) stopWriting();
+    return queued;
+  }
   lock.unlock();
   if (completed) completed(true);
   return true;
 }
 
-/// Called with `writeMutex_` held.
+/// Called with `writeMutex_` held. False when the peer lets too much wait, when memory is short, and when the
+/// context has stopped.
 template <class Stream>
 bool AsioConnection<Stream>::enqueue(std::uint64_t session, const Buffers& buffers, std::size_t sent,
-                                     Completion completed) {
-  if (unsent_.memory() > kMostUnsent) {
-    dropLater(session);
-    return false;
-  }
+                                     Completion completed) try {
+  if (unsent_.memory() > kMostUnsent) return false;
   const auto write = [self = self(), session] {
     std::lock_guard lock(self->writeMutex_);
     if (session == self->session_) self->writeUnsent();
   };
-  if (unsent_.empty() && !context_->post(write)) {
-    asio::error_code ignored;
-    if (sent > 0) stream_->shutdown(Stream::shutdown_both, ignored);  // nothing may follow half a frame
-    return false;
-  }
+  if (unsent_.empty() && !context_->post(write)) return false;
   for (const asio::const_buffer& buffer : buffers) {
     const std::size_t skipped = std::min(sent, buffer.size());
     unsent_.push(buffer + skipped);
@@ -267,6 +270,8 @@ bool AsioConnection<Stream>::enqueue(std::uint64_t session, const Buffers& buffe
   }
   if (completed) unsent_.notify(std::move(completed));
   return true;
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 /// Called with `writeMutex_` held.
@@ -275,15 +280,15 @@ void AsioConnection<Stream>::writeUnsent() {
   stream_->async_write_some(unsent_.front(), [self = self(), stream = stream_, session = session_.load()](
                                                  const asio::error_code& error, std::size_t bytesWritten) {
     if (session != self->session_) return;
-    if (error) return self->drop(session);
-    std::vector<Completion> written;
+    std::vector<Completion> done;
     {
       std::lock_guard lock(self->writeMutex_);
       self->written_ += bytesWritten;
-      written = self->unsent_.pop(bytesWritten);
+      if (error) self->stopWriting();
+      done = error ? self->unsent_.clear() : self->unsent_.pop(bytesWritten);
       if (!self->unsent_.empty()) self->writeUnsent();
     }
-    for (const Completion& completed : written) completed(true);
+    for (const Completion& completed : done) completed(!error);
   });
 }
 

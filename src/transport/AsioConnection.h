@@ -21,6 +21,9 @@ namespace ykt::net {
 /// A frame leaves on the sender's own thread when the socket takes it at once. Whatever it doesn't take goes
 /// through one queue, which the io thread writes without ever blocking. A peer that lets more than 8 MiB pile
 /// up is disconnected with the next message.
+///
+/// When nothing more can be written, the reader still delivers all that has arrived. Only it ends the
+/// session: peers may ask for something and leave at once.
 template <class Stream>
 class AsioConnection : public Connection {
  public:
@@ -75,7 +78,12 @@ class AsioConnection : public Connection {
 
   using Buffers = std::array<asio::const_buffer, 2 * kMostTogether>;
 
-  enum class State { Closed, Connecting, Connected };
+  enum class State {
+    Closed,
+    Connecting,
+    Connected,
+    Ending,  // nothing more is sent; the reader goes on to the end
+  };
 
   struct Read {
     FrameBuffer buffer;
@@ -90,7 +98,7 @@ class AsioConnection : public Connection {
   /// As `implSendAsync`, but only if the session hasn't ended.
   bool write(std::uint64_t session, const Frame* frames, std::size_t count, Completion completed);
   bool enqueue(std::uint64_t session, const Buffers& buffers, std::size_t sent, Completion completed);
-  void dropLater(std::uint64_t session);
+  void stopWriting();
 
   // Io thread.
   void writeUnsent();
@@ -100,7 +108,7 @@ class AsioConnection : public Connection {
   void drop(std::uint64_t session);
 
   const std::shared_ptr<AsioContext> context_;
-  std::atomic<State> state_{State::Closed};  // written on the io thread
+  std::atomic<State> state_{State::Closed};  // written on the io thread, but for `Ending`
 
   /// Held while a frame is written or queued, so that all leave whole and in order, and while the stream
   /// opens or closes. No call under it blocks.

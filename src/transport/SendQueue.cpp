@@ -11,21 +11,23 @@ SendQueue::Clock::time_point SendQueue::since() const {
 }
 
 void SendQueue::push(asio::const_buffer bytes) {
-  pushed_ += bytes.size();
   while (bytes.size() > 0) {
-    if (empty() || blocks_.back().end == kBlockSize) {
-      blocks_.emplace_back();
-      if (spares_.empty())
-        spares_.emplace_back(static_cast<std::uint8_t*>(vesk::platform::SystemPages().allocate(kBlockSize)));
-      blocks_.back().bytes = std::move(spares_.back());
-      spares_.pop_back();
-    }
+    if (empty() || blocks_.back().end == kBlockSize) blocks_.push_back({takeBytes()});
     Block& last = blocks_.back();
     const std::size_t size = std::min(bytes.size(), kBlockSize - last.end);
     std::memcpy(last.bytes.get() + last.end, bytes.data(), size);
     last.end += size;
+    pushed_ += size;
     bytes += size;
   }
+}
+
+SendQueue::Bytes SendQueue::takeBytes() {
+  if (spares_.empty())
+    return Bytes(static_cast<std::uint8_t*>(vesk::platform::SystemPages().allocate(kBlockSize)));
+  Bytes spare = std::move(spares_.back());
+  spares_.pop_back();
+  return spare;
 }
 
 std::array<asio::const_buffer, 8> SendQueue::front() const {

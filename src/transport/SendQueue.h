@@ -29,6 +29,7 @@ class SendQueue {
   /// Since when the first of them have waited; the end of time when there are none.
   Clock::time_point since() const;
 
+  /// Throws when memory is short, and may then have taken only a part.
   void push(asio::const_buffer bytes);
   /// Calls back when everything pushed so far has been written.
   void notify(Completion completion) { completions_.push_back({pushed_, std::move(completion)}); }
@@ -64,6 +65,8 @@ class SendQueue {
     std::uint64_t end;  // as in `pushed_`
     Completion completion;
   };
+
+  Bytes takeBytes();
 
   std::deque<Block> blocks_;  // none is empty
   std::vector<Bytes> spares_;

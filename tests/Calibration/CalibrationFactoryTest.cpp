@@ -5,6 +5,7 @@
 #include "Calibration/ForwardDistortionGrid.h"
 #include "Calibration/KbRad4.h"
 #include "Calibration/VeskCalibration.h"
+#include "utility/Json.h"
 
 namespace vesk {
 namespace {
@@ -38,6 +39,29 @@ TEST(CalibrationFactory, RecognisesEveryModel) {
     ASSERT_TRUE(calibration);
     EXPECT_EQ(calibration->get_type(), type);
   }
+}
+
+TEST(CalibrationFactory, BuildsARecordedGridAgain) {
+  std::vector<qm::GridCamera> cameras(2);
+  for (const int i : {0, 1}) {
+    qm::GridCamera& camera = cameras[i];
+    const std::string name = i == 0 ? "cam_ir_left" : "cam_ir_right";
+    camera.intrinsics = {300, 301, 319.5F + i, 239.5F, {}, name, "type"};
+    for (float& number : camera.intrinsics.inverseDistortion)
+      number = 0.1F * static_cast<float>(&number - camera.intrinsics.inverseDistortion.data());
+    camera.transformation = {Matrix4::Identity(), "body", name};
+    camera.transformation.matrix(0, 3) = -0.0625F * i;
+    camera.width = 640;
+    camera.height = 480;
+  }
+  Matrix4 to_legacy = Matrix4::Identity();
+  to_legacy(0, 3) = 32;
+  const qm::ForwardDistortionGrid grid(cameras, to_legacy);
+
+  const auto read =
+      calib_from_json(Value::parse(WriteJson(calib_to_json(grid), {true, false, true})), 640, 480);
+  EXPECT_EQ(dynamic_cast<const qm::ForwardDistortionGrid&>(*read), grid);
+  EXPECT_EQ(read->get_transform_to(CoordinateFrame::VeskLegacy), to_legacy);
 }
 
 TEST(CalibrationFactory, RefusesTheRest) {

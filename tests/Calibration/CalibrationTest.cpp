@@ -59,7 +59,7 @@ TEST(Calibration, BearsAnyNumbers) {
         std::make_shared<FlatCalibration>(std::vector<float>{odd, odd}, ""),
     };
     for (const auto& model : models) {
-      model->Rotate180({});
+      model->Rotate180();
       model->get_baseline();
       model->get_transform_to(CoordinateFrame::VeskLegacy);
       for (const int index : {0, 1}) {

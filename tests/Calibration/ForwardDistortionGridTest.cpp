@@ -65,14 +65,16 @@ TEST(ForwardDistortionGrid, FindsThePixelOfARay) {
 TEST(ForwardDistortionGrid, PlacesTheCamerasRelativeToTheLeftOne) {
   ForwardDistortionGrid grid(640, 400, file());
   EXPECT_TRUE(grid.get_extrinsic_matrix(0).isIdentity());
-  Matrix4 right = Matrix4::Identity();
-  right(0, 3) = -0.06F;
-  EXPECT_TRUE(grid.get_extrinsic_matrix(1).isApprox(right));
+  Matrix4 expected = Matrix4::Identity();
+  expected(0, 3) = 60;
+  EXPECT_TRUE(grid.get_extrinsic_matrix(1).isApprox(expected)) << "not as other models place it";
   EXPECT_NEAR(grid.get_baseline(), 60000, 1);
 
+  Matrix4 right = Matrix4::Identity();
+  right(0, 3) = -0.06F;
   EXPECT_THROW(grid.set_extrinsics({right}), std::invalid_argument);
   grid.set_extrinsics({right, Matrix4::Identity()});
-  EXPECT_TRUE(grid.get_extrinsic_matrix(0).isApprox(right));
+  EXPECT_TRUE(grid.get_extrinsic_matrix(0).isApprox(expected));
 }
 
 TEST(ForwardDistortionGrid, ReportsWhatDoesNotFitTheImages) {
@@ -89,6 +91,24 @@ TEST(ForwardDistortionGrid, HalvesTheIntrinsicsForBinnedImages) {
   const std::vector<float> tensor = ForwardDistortionGrid(640, 400, file(), true).as_vector();
   EXPECT_EQ(std::vector<float>(tensor.begin(), tensor.begin() + 4),
             (std::vector<float>{205, 206, 160.25, 100.25}));
+}
+
+TEST(ForwardDistortionGrid, TurnsWithTheDevice) {
+  for (const bool binned : {false, true}) {
+    const ForwardDistortionGrid upright(640, 400, file(), binned);
+    ForwardDistortionGrid turned = upright;
+    turned.Rotate180();
+    EXPECT_TRUE(turned.get_extrinsic_matrix(1).isApprox(upright.get_extrinsic_matrix(1)));
+    EXPECT_EQ(turned.to_native_json()["intrinsics"][0]["name"].ToString(), "cam_ir_left");
+    const Point2 last = binned ? Point2(319, 199) : Point2(639, 399);
+    for (const Point2& ray : {Point2(0.4F, -0.7F), Point2(-3, 2)})
+      for (const int camera : {0, 1}) {
+        const Point2 expected = last - upright.RectilinearToPixel(-ray, 1 - camera);
+        EXPECT_LT((turned.RectilinearToPixel(ray, camera) - expected).norm(), 1e-3) << ray.transpose();
+      }
+    turned.Rotate180();
+    EXPECT_THAT(turned.as_vector(), testing::Pointwise(testing::FloatNear(1e-4F), upright.as_vector()));
+  }
 }
 
 TEST(ForwardDistortionGrid, SurvivesItsBinaryForm) {

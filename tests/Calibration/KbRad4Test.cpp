@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <Eigen/Geometry>
 #include <opencv2/calib3d.hpp>
 
 #include "Calibration/KbRad4.h"
@@ -160,15 +161,42 @@ TEST(KbRad4, LooksMidwayBetweenItsCameras) {
   EXPECT_NEAR(tilted_y.at<float>(192, 192), below.y(), 1e-3);
 }
 
+/// What a camera saw at a pixel, the other one sees at the opposite pixel once the device is upside down.
+/// Where the sensors are built in turned, it sees it at the same pixel.
+TEST(KbRad4, TurnsWithTheDevice) {
+  for (const float built_in : {0.0F, 3.14F}) {
+    const KbRad4 upright = Pair(Placed({0.01F, -0.02F, built_in}, {-0.04F, 0.001F, 0.002F}));
+    KbRad4 turned = upright;
+    turned.Rotate180();
+    EXPECT_EQ(turned.reorient_when_inverted(), built_in == 0);
+    EXPECT_EQ(turned.reorient_when_inverted(), upright.reorient_when_inverted());
+
+    const Eigen::Vector3f point(0.05F, -0.03F, 0.4F);  // from camera 0
+    const auto seen = [](const KbRad4& calibration, int camera, const Eigen::Vector3f& point) {
+      const Eigen::Vector4f at = calibration.cameras()[camera].transform() * point.homogeneous();
+      return calibration.project(camera, {at.x(), at.z(), at.y()}, false);
+    };
+    const Matrix4 to_second = upright.cameras()[1].transform();
+    Eigen::Vector3f turned_point = (to_second * point.homogeneous()).head<3>();
+    if (built_in == 0) turned_point.head<2>() *= -1;
+    const vesk::Point2 last(kLeft.width - 1, kLeft.height - 1);
+    for (const int camera : {0, 1}) {
+      const vesk::Point2 before = seen(upright, 1 - camera, point);
+      const vesk::Point2 expected = built_in == 0 ? vesk::Point2(last - before) : before;
+      EXPECT_LT((seen(turned, camera, turned_point) - expected).norm(), 0.01) << camera << built_in;
+    }
+  }
+}
+
 TEST(KbRad4, TurnsACopyWithoutTouchingTheOriginal) {
   const KbRad4 original = Pair(Placed({0.01F, -0.02F, 0.03F}, {-0.04F, 0.001F, 0.002F}));
   const cv::Mat before = original.get_stereographic_map(0)[0].clone();
   KbRad4 turned = original;
-  turned.Rotate180({});
+  turned.Rotate180();
   EXPECT_GT(Difference(turned.get_stereographic_map(0)[0], before), 1);
   EXPECT_EQ(Difference(original.get_stereographic_map(0)[0], before), 0);
 
-  turned.Rotate180({});
+  turned.Rotate180();
   EXPECT_THAT(turned.as_vector(), testing::Pointwise(testing::FloatNear(1e-4F), original.as_vector()));
 }
 

@@ -85,9 +85,9 @@ TEST(VeskCalibration, ProjectsLikeOpenCv) {
 TEST(VeskCalibration, TurnsWithTheDevice) {
   const VeskCalibration upright = stereoPair();
   VeskCalibration turned = upright;
-  turned.Rotate180({});
+  turned.Rotate180();
   VeskCalibration restored = turned;
-  restored.Rotate180({});
+  restored.Rotate180();
   for (int camera : {0, 1})
     for (const Point2& ray : raysAcrossTheView()) {
       const Point2 pixel = upright.RectilinearToPixel(ray, camera);
@@ -238,7 +238,7 @@ TEST(VeskCalibration, BearsAnyNumbers) {
     camera.radial[3] = camera.radial[5] = odd;
     VeskCalibration calibration(0, odd, odd, 1, camera, equidistantCamera(), {odd, odd, 0, 0}, {odd, 1},
                                 true);
-    calibration.Rotate180({});
+    calibration.Rotate180();
     calibration.as_vector();
     calibration.get_baseline();
     for (int index : {-1, 0, 1, 2}) {

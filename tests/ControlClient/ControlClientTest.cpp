@@ -86,5 +86,16 @@ TEST(SocketClient, ConnectsWhenTheServiceComesAndComesBack) {
   }
 }
 
+TEST(SocketClient, FindsTheServiceAtAnyKindOfAddress) {
+  for (const char* address : {"127.0.0.1", "::1", "localhost"}) {
+    BroadcastServerHost service;
+    service.Start(address, std::to_string(kPort));
+    const auto client = CreateSocketClient(address, std::to_string(kPort));
+    client->SetConnectRetryInterval(2ms);
+    client->Start();
+    EXPECT_TRUE(test::waitUntil([&] { return client->IsConnected(); })) << address;
+  }
+}
+
 }  // namespace
 }  // namespace vesk

@@ -110,6 +110,9 @@ TEST_F(BoneLengthCorrectionTest, LearnsWithoutAUsableFile) {
     EXPECT_TRUE(BoneLengthCorrection(file, nullptr, nullptr).isLearning()) << content;
   }
   std::filesystem::remove(file);
+  std::filesystem::create_symlink(file, file);  // as closed as a folder that nobody may enter
+  EXPECT_TRUE(BoneLengthCorrection(file, nullptr, nullptr).isLearning());
+  std::filesystem::remove(file);
   std::filesystem::create_directory(file);
   EXPECT_THROW(BoneLengthCorrection(file, nullptr, nullptr), std::runtime_error);
 }

@@ -92,6 +92,31 @@ TEST(Evaluator, FindsHandsInPicturesOfEverySize) {
   }
 }
 
+/// A lamp in the corner is no hand: the dark frames show it, too.
+TEST(Evaluator, FindsHandsBetweenDarkFrames) {
+  TestModelOptions options;
+  options.leftJoints = joints(true);
+  options.rightJoints = joints(false);
+  options.imageCount = 6;
+  const auto evaluator = Evaluator::create(
+      calibrationOf({1}),
+      modelOf({writeTestModel(options)}, "\"image_resolution\": [64, 64], \"frame_subtraction\": true"), {},
+      false);
+  ASSERT_TRUE(evaluator);
+  cv::Mat dark(128, 64, CV_8U, cv::Scalar(0));
+  dark(cv::Rect(0, 0, 16, 16)).setTo(100);
+  cv::Mat lit = dark.clone();
+  for (const int top : {0, 64}) lit(cv::Rect(16, top + 16, 32, 32)).setTo(200);
+  const auto frame = [](const cv::Mat& image) {
+    return std::make_shared<ImageFrame>(image, 0, 0, 0, 0, false, 2, std::vector<uint32_t>(2, 1),
+                                        std::vector<uint32_t>(2, 1), std::vector<uint32_t>(2));
+  };
+  const PoseData pose = evaluator->getOutput({frame(dark), frame(lit), frame(dark)}, nullptr).pose;
+  EXPECT_NEAR(pose.leftPresence(), 200 / 255.0 / 4 - 0.05, 1e-4);
+  EXPECT_THAT(pose.leftJoints(), Pointwise(testing::FloatNear(1e-3f), options.leftJoints));
+  EXPECT_THAT(pose.rightJoints(), Pointwise(testing::FloatNear(1e-3f), options.rightJoints));
+}
+
 TEST(Evaluator, TakesThresholdsFromAnyThread) {
   const auto evaluator = Evaluator::create(
       calibrationOf({1}), modelOf({writeTestModel({})}, "\"image_resolution\": [8, 8]"), {}, false);

@@ -167,6 +167,47 @@ TEST(BroadcastServer, LetsNobodyWaitForTheRequestsOfOthers) {
   handler.signal.set_value();
 }
 
+const std::string kUpgrade =
+    "Upgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Version: 13\r\n"
+    "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n";
+
+TEST(BroadcastServer, DoesWhatAClientHasAskedForBeforeItLeft) {
+  struct : IRawMessageHandler {
+    std::optional<std::string> HandleMessage(const std::string& text) override {
+      {
+        const std::lock_guard lock(mutex);
+        requests += text;
+      }
+      if (text == "a") mayGoOn.wait();
+      return text;
+    }
+    std::string all() {
+      const std::lock_guard lock(mutex);
+      return requests;
+    }
+    std::mutex mutex;
+    std::string requests;  // guarded by mutex
+    std::promise<void> signal;
+    std::shared_future<void> mayGoOn = signal.get_future().share();
+  } handler;
+  RunningHost host;
+  host.AddRawMessageHandler(std::shared_ptr<IRawMessageHandler>(std::shared_ptr<void>(), &handler));
+  Client waitsForTheServer;
+  {
+    asio::io_context context;
+    asio::ip::tcp::socket socket(context);
+    socket.connect({asio::ip::address_v4::loopback(), static_cast<uint16_t>(std::stoi(kPort))});
+    socket.set_option(asio::ip::tcp::no_delay(true));  // or what waits here would be lost with it
+    const auto frame = [](char text) { return "\x81\x81\0\0\0\0"s + text; };
+    asio::write(socket,
+                asio::buffer("GET / HTTP/1.1\r\nHost: localhost\r\n" + kUpgrade + "\r\n" + frame('a')));
+    ASSERT_TRUE(test::waitUntil([&] { return handler.all() == "a"; }));
+    for (const char text : {'b', 'c', 'd'}) asio::write(socket, asio::buffer(frame(text)));
+  }  // without a look at the answers
+  handler.signal.set_value();
+  EXPECT_TRUE(test::waitUntil([&] { return handler.all() == "abcd"; })) << handler.all();
+}
+
 /// Asks for a websocket, or for a page when `upgrade` is empty, and returns the status.
 int statusOf(const std::string& upgrade) {
   asio::io_context context;
@@ -186,10 +227,7 @@ TEST(BroadcastServer, RefusesWebPagesFromElsewhere) {
   Client waitsForTheServer;
   EXPECT_EQ(statusOf(""), 403);
 
-  const std::string upgrade =
-      "Upgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Version: 13\r\n"
-      "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n";
-  EXPECT_EQ(statusOf(upgrade), 101);
+  EXPECT_EQ(statusOf(kUpgrade), 101);
   const std::pair<const char*, int> origins[] = {
       {"http://localhost", 101},        {"https://127.0.0.1:8443", 101},
       {"http://[::1]:80", 101},         {"null", 403},
@@ -197,7 +235,7 @@ TEST(BroadcastServer, RefusesWebPagesFromElsewhere) {
       {"http://127.0.0.1.nip.io", 403}, {"http://2130706433", 403},
   };
   for (const auto& [origin, status] : origins) {
-    EXPECT_EQ(statusOf(upgrade + "Origin: " + origin + "\r\n"), status) << origin;
+    EXPECT_EQ(statusOf(kUpgrade + "Origin: " + origin + "\r\n"), status) << origin;
   }
 }
 

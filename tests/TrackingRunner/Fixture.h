@@ -93,6 +93,8 @@ class DiaryCamera : public PlainCamera {
   bool adjust_brightness(float delta) override { return note("brightness", delta); }
   bool set_led_pulse_width(uint64_t width) override { return note("pulse", width); }
   void set_isp_enabled(bool enabled) override { note("isp", enabled); }
+  bool supports_auto_exposure() const override { return true; }
+  void reset_exposure() override { note("exposure of mode", 0); }
   void set_device_status(int status) override { note("device status", status); }
 
   SelectionAttributes get_selection_attributes() override {
@@ -199,7 +201,7 @@ class DiaryHandTracker : public HandTracker {
   }
   ModelScores get_model_scores() const override { return {}; }
   bool is_auto_exposure_enabled() const override { return false; }
-  void set_auto_exposure_enabled(bool enabled) override {
+  void set_auto_exposure_enabled(bool enabled, TrackingMode) override {
     diary_.write(fmt::format("auto exposure {}", enabled));
   }
   FrameSubtractionState frame_subtraction_state() const override { return subtraction; }
@@ -332,7 +334,7 @@ class TrackingRunnerTest : public testing::Test {
     runner->start();
   }
 
-  void reload(std::optional<TrackingMode> mode, std::optional<std::vector<std::string>> hints,
+  void reload(std::optional<TrackingMode> mode, std::optional<DeviceHints> hints,
               std::optional<std::string> preference) {
     push<ReloadMessage>(mode, hints, preference, std::optional<ThresholdMap>());
   }

@@ -32,8 +32,9 @@ TEST_F(MarkersTest, StayInPlaceWhileTheCameraTurns) {
   const auto calibration = std::dynamic_pointer_cast<qm::KbRad4>(camera->get_calibration());
   ASSERT_TRUE(calibration);
   const auto marker = qm::fiducial::placed({0.03, 0.02, 0.12}, 0.2, 0.1);
-  const cv::Mat view = qm::fiducial::picture(calibration->cameras()[0], marker);
-  simulated->set_scene([view](int, cv::Size, double) { return view; });
+  const std::array views{qm::fiducial::picture(calibration->cameras()[0], marker),
+                         qm::fiducial::picture(calibration->cameras()[1], marker)};
+  simulated->set_scene([views](int side, cv::Size, double) { return views[side]; });
 
   Diary diary;
   MarkerListener listener(diary);

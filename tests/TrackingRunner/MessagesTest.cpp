@@ -13,7 +13,7 @@ TEST_F(TrackingRunnerTest, AppliesChangesBetweenFramesAndReportsThem) {
   push<ImageMaskMessage>(MaskConfig{0.1f, 0, 0, 0, 5});
   EXPECT_TRUE(diary.has("mask 5"));
   EXPECT_TRUE(diary.has("7 masked"));
-  push<AutoexposureEnabledMessage>(true);
+  push<AutoexposureEnabledMessage>();
   EXPECT_TRUE(diary.has("auto exposure true"));
   EXPECT_TRUE(diary.has("7 auto exposure"));
   push<ISPEnabledMessage>(true);

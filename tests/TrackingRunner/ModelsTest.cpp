@@ -178,14 +178,65 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   push<ReloadMessage>(true);
   EXPECT_TRUE(diary.has("attributes 60"));
   diary.clear();
-  reload(std::nullopt, std::vector<std::string>{"fast_hand_motion"}, std::nullopt);
+  const std::vector<std::string> hints{"fast_hand_motion"};
+  reload(std::nullopt, hints, std::nullopt);
   EXPECT_TRUE(diary.has("attributes 90")) << "a newer hint weighs more";
+  EXPECT_EQ(runner->getActiveHints(), hints);
 
   // Also one that no hint would choose, but none that the camera doesn't have.
   push<FramerateMessage>(45.0);
   push<FramerateMessage>(500.0);
   push<ReloadMessage>(true);
   EXPECT_TRUE(diary.has("attributes 45"));
+  EXPECT_EQ(runner->getRequestedHints(), hints);
+  EXPECT_THAT(runner->getActiveHints(), IsEmpty());
+}
+
+/// The choice passes the hint that waits for the switch to an earlier model.
+TEST_F(ModelSelectionTest, FollowsTheUserWhoAsksWhileAHintIsTakenOver) {
+  start();
+  track();
+  std::promise<void> found;
+  resources->on_search = [this, wait = found.get_future().share()] {
+    diary.write("search");
+    wait.wait();
+  };
+  DeviceHints hints(std::vector<std::string>{"fast_hand_motion"});
+  reload(TrackingMode::Hmd, std::nullopt, std::nullopt);
+  ASSERT_TRUE(diary.has("search"));
+  reload(std::nullopt, hints, std::nullopt);
+  push<FramerateMessage>(60.0);
+  hints.valid.clear();
+  reload(std::nullopt, hints, std::nullopt);
+  ASSERT_TRUE(diary.has("fps 60"));
+  diary.clear();
+  found.set_value();
+  EXPECT_TRUE(waitUntil([&] { return runner->getRequestedHints() == hints.requested; }));
+  EXPECT_TRUE(diary.has("attributes 60", 2));
+  EXPECT_EQ(diary.countOf("attributes 90"), 0);
+}
+
+TEST_F(ModelSelectionTest, GivesEachTrackingModeItsAutoExposure) {
+  start({{"auto_exposure_screentop_enabled", true}});
+  track();
+  const auto isOnIn = [this](TrackingMode mode) {
+    diary.clear();
+    reload(mode, std::nullopt, std::nullopt);
+    EXPECT_TRUE(diary.has("7 model"));
+    return runner->status().auto_exposure_enabled;
+  };
+  EXPECT_TRUE(runner->status().auto_exposure_enabled) << "the desktop's";
+  EXPECT_FALSE(isOnIn(TrackingMode::Hmd));
+  EXPECT_TRUE(diary.has("exposure of mode 0"));
+  EXPECT_TRUE(isOnIn(TrackingMode::Screentop));
+
+  config.set("auto_exposure_screentop_enabled", false);
+  push<AutoexposureEnabledMessage>();
+  EXPECT_TRUE(diary.has("7 auto exposure"));
+  EXPECT_FALSE(runner->status().auto_exposure_enabled);
+  EXPECT_FALSE(isOnIn(TrackingMode::Hmd));
+  EXPECT_TRUE(isOnIn(TrackingMode::Desktop));
+  EXPECT_EQ(diary.countOf("exposure of mode 0"), 0);
 }
 
 TEST_F(ModelSelectionTest, RunsAtTheCamerasOwnRateAgainAfterAHint) {

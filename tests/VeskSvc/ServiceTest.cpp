@@ -106,10 +106,12 @@ TEST(ServiceTest, ReportsItsCrash) {
   std::filesystem::create_directory(crashes);
   for (int second = 10; second < 22; ++second)
     std::ofstream(crashes / ("crash-16000000" + std::to_string(second) + "-1.txt"));
+  std::ofstream(crashes / "crash-9999999999-1.txt");  // from a clock that was ahead
   service.start();
   ASSERT_TRUE(seesHand());
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(crashes), {}), 10);
-  EXPECT_FALSE(std::filesystem::exists(crashes / "crash-1600000011-1.txt"));
+  for (const char* old : {"crash-1600000011-1.txt", "crash-9999999999-1.txt"})
+    EXPECT_FALSE(std::filesystem::exists(crashes / old));
   std::filesystem::remove_all(crashes);
   std::filesystem::create_directory(crashes);
   const int status = service.stop(SIGSEGV);
@@ -149,6 +151,7 @@ TEST(ServiceTest, ReadsItsCommandLine) {
     EXPECT_EQ(WEXITSTATUS(service.wait()), code) << arguments.back();
     EXPECT_THAT(service.output(), HasSubstr(output));
   }
+  EXPECT_FALSE(std::filesystem::exists(service.folder / "tracker_log.txt")) << "nothing ran";
 }
 
 }  // namespace

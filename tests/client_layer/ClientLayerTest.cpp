@@ -156,7 +156,8 @@ TEST_F(ClientLayerTest, TracksForWhoeverSubscribes) {
   plug({1, 3});
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 12 -", "devices [1] S1 S3"));
   EXPECT_THAT(core.takeRequests(),
-              ElementsAre("configure 1: fixed-normal mask=0", "configure 3: fixed-normal mask=0",
+              ElementsAre("configure 1: fixed-normal mask=0 exposure=false isp=true",
+                          "configure 3: fixed-normal mask=0 exposure=false isp=true",
                           "configure 1: images=false markers=false", "only recorded 1",
                           "configure 3: images=false markers=false", "hints 3: ", "start 3"));
 
@@ -251,10 +252,11 @@ TEST_F(ClientLayerTest, TellsModelsFromTheirCamera) {
 
   layer->set_image_mask(9, {0.25F, 0, 0, 0, 0});
   for (const uint32_t id : {1, 8, 9}) EXPECT_EQ(layer->get_image_mask(id).lower_fraction, 0.25F);
-  report<FramerateUpdate>(1, 60.0);
-  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: mask=0.25"));
+  EXPECT_TRUE(layer->set_frame_rate(9, 60));
+  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: mask=0.25", "configure 1: fps=60"));
   plug({1});
-  EXPECT_THAT(core.takeRequests(), Contains("configure 1: fixed-normal mask=0.25 fps=60"));
+  EXPECT_THAT(core.takeRequests(),
+              Contains(HasSubstr("configure 1: fixed-normal mask=0.25 exposure=false fps=60")));
 }
 
 TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
@@ -309,6 +311,42 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -", "policy [1] 8 -"));
 }
 
+/// What a client asks of a device that it doesn't get yet comes into force when it does.
+TEST_F(ClientLayerTest, KeepsWishesForTheirDevice) {
+  constexpr uint32_t kImages = 2, kHmd = 4, kScreentop = 256;
+  const auto wish = [&](ClientId client, const std::optional<std::string>& serial) {
+    core.takeRequests();
+    ask<PolicyFlagUpdate>(client, kImages | kScreentop, kHmd, serial);
+    ask<PolicyFlagUpdate>(client, 0, kHmd, serial);
+    ask<DeviceHintsUpdate>(client, serial, std::vector<std::string>{"a"});
+    ask<ClassifierThresholdsUpdate>(client, serial, 0.5F, 0.25F);
+    EXPECT_THAT(core.takeRequests(), IsEmpty());
+  };
+  const auto expectGranted = [&](uint32_t id) {
+    const std::string requests = fmt::format("{}", fmt::join(core.takeRequests(), "\n"));
+    for (const char* const request : {"configure {}: Screentop", "thresholds {}: 0.5 0.25", "hints {}: a",
+                                      "configure {}: images=true", "start {}"})
+      EXPECT_THAT(requests, HasSubstr(fmt::format(fmt::runtime(request), id)));
+  };
+
+  connect(1, false);
+  wish(1, kNone);
+  plug({1});
+  expectGranted(1);
+  ask<ClientDisconnected>(1);
+
+  plug({1, 2, 3});
+  connect(2, true);
+  wish(2, kNone);
+  subscribe(2, {"S2"});
+  expectGranted(2);
+  wish(2, "S3");
+  subscribe(2, {"S1", "S2"});
+  EXPECT_THAT(core.takeRequests(), Not(Contains(HasSubstr("Screentop"))));
+  subscribe(2, {"S3"});
+  expectGranted(3);
+}
+
 TEST_F(ClientLayerTest, AnswersManyRequestsWhileNoCameraReports) {
   connect(1, true);
   const auto start = std::chrono::steady_clock::now();
@@ -341,6 +379,46 @@ TEST_F(ClientLayerTest, CollectsTheHintsOfADevice) {
   ask<ClassifierThresholdsUpdate>(2, kNone, 0.5F, 0.25F);
   ask<ClassifierThresholdsUpdate>(2, "S1", 0.5F, 0.25F);
   EXPECT_THAT(core.takeRequests(), ElementsAre("thresholds 2: 0.5 0.25"));
+}
+
+/// Either of them: a user who has chosen one, or a client's hint.
+TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
+  using Hints = std::vector<std::string>;
+  const auto hint = [this](ClientId client, const Hints& hints) {
+    ask<DeviceHintsUpdate>(client, kNone, hints);
+    const Hints requests = core.takeRequests();
+    return requests.empty() ? "" : requests.back();
+  };
+  start(R"({"default_hints": ["low_resource_usage"]})");
+  plug({1});
+  for (const ClientId client : {1, 2}) connect(client, false);
+  core.takeRequests();
+  EXPECT_EQ(hint(1, {"low_resource_usage"}), "");
+  EXPECT_TRUE(layer->set_frame_rate(1, 60));
+  EXPECT_THAT(core.takeRequests(),
+              ElementsAre("configure 1: fps=60", "hints 1: low_resource_usage, valid: "));
+  EXPECT_EQ(hint(1, {"low_resource_usage", "a"}), "hints 1: low_resource_usage a, valid: a");
+  EXPECT_EQ(hint(2, {"fast_hand_motion"}),
+            "hints 1: low_resource_usage a fast_hand_motion, valid: a fast_hand_motion");
+  EXPECT_EQ(hint(2, {}), "hints 1: low_resource_usage a, valid: a");
+  EXPECT_EQ(hint(1, {}), "hints 1: low_resource_usage, valid: ") << "the settings' hint";
+  EXPECT_EQ(hint(1, {"low_resource_usage"}), "hints 1: low_resource_usage") << "told again";
+  EXPECT_TRUE(layer->set_frame_rate(1, 90));
+  plug({});
+  core.takeRequests();
+  plug({1});
+  EXPECT_THAT(core.takeRequests(), IsSupersetOf({"hints 1: low_resource_usage, valid: "}));
+
+  // After a restart, applications repeat their hints.
+  layer.reset();
+  store.emplace(settingsFile());
+  layer.emplace(core, *store);
+  layer->start();
+  plug({1});
+  connect(1, false);
+  EXPECT_EQ(hint(1, {"low_resource_usage", "a"}), "hints 1: low_resource_usage a, valid: a");
+  EXPECT_EQ(hint(1, {"a", "fast_hand_motion"}), "hints 1: a fast_hand_motion");
+  EXPECT_EQ(hint(1, {"low_resource_usage"}), "hints 1: low_resource_usage");
 }
 
 TEST_F(ClientLayerTest, SendsFramesAgainWhenACameraComesBack) {
@@ -510,7 +588,7 @@ TEST_F(ClientLayerTest, TellsWhereCamerasSitWithTheirCalibration) {
   second.translation = {0.064F, 0, 0};
   const auto upright = std::make_shared<qm::KbRad4>(std::vector{qm::KbRad4Camera(), second});
   const auto turned = std::make_shared<qm::KbRad4>(*upright);
-  turned->Rotate180({});
+  turned->Rotate180();
 
   connect(1, true);
   DeviceInfo info = device(1);
@@ -589,7 +667,7 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
        },
        {}},
       {[](auto& layer) { layer.set_autoexposure_enabled(TrackingMode::Desktop, false); },
-       {"configure 1: exposure=false"}},
+       {"configure 1: exposure=false", "configure 2: exposure=false"}},
       {[](auto& layer) { layer.set_isp_enabled(true); }, {}},
       {[](auto& layer) { layer.set_isp_enabled(false); },
        {"configure 1: isp=false", "configure 2: isp=false"}},
@@ -607,7 +685,8 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
     EXPECT_EQ(core.takeRequests(), cases[i].requests) << "case " << i;
   }
   for (const float factor : {0.0F, -1.0F, NAN, INFINITY}) EXPECT_FALSE(layer->set_hand_scale_factor(factor));
-  report<FramerateUpdate>(2, 90.0);
+  EXPECT_TRUE(layer->set_frame_rate(2, 90));
+  EXPECT_FALSE(layer->set_frame_rate(3, 90));
 
   layer.reset();
   EXPECT_EQ(readSettings().ToString(),
@@ -648,7 +727,7 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
       const std::string settings :
       {"", "{", "[1]", "5", R"({"cameras": [], "default_hints": "d", "mandatory_hints": {}, "own": 1})",
        R"({"cameras": {"S1": 7}, "scale_factor": 0, "default_camera_orientation": "up", "own": 1})",
-       R"({"cameras": {"S1": {"camera_orientation": "up", "fps": "x"}}, "scale_factor": "nan", "own": 1})"}) {
+       R"({"cameras": {"S1": {"camera_orientation": "up", "fps": "x", "hints_before_fps": 5}}, "scale_factor": "nan", "own": 1})"}) {
     SCOPED_TRACE(settings);
     start(settings);
     connect(1, false);
@@ -667,8 +746,14 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
   connect(1, true);
   subscribe(1, {"S1", "S2", "S3"});
   EXPECT_THAT(core.takeRequests(),
-              IsSupersetOf({"configure 1: Hmd fixed-normal mask=1 fps=90",
-                            "configure 2: fixed-inverted mask=0", "configure 3: fixed-inverted mask=0.25"}));
+              IsSupersetOf({"configure 1: Hmd fixed-normal mask=1 exposure=false fps=90 isp=true",
+                            "configure 2: fixed-inverted mask=0 exposure=false isp=true",
+                            "configure 3: fixed-inverted mask=0.25 exposure=false isp=true"}));
+  DeviceInfo playback = device(4);
+  playback.serial_number = "S1";
+  playback.own_settings = {true, true, CameraOrientation::FixedInverted};
+  report<CoreDeviceList>(std::vector{playback});
+  EXPECT_THAT(core.takeRequests(), Contains("configure 4: fixed-inverted mask=1 exposure=false isp=true"));
 
   layer.reset();
   EXPECT_TRUE(readSettings()["cameras"]["S1"].contains("own"));

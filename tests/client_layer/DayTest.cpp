@@ -207,7 +207,7 @@ class DayTest : public testing::Test, private IClientEventOutHandler {
   }
   void chooseFrameRate(uint32_t id, double fps) {
     if (cameras.count(id) == 0) return;
-    EXPECT_TRUE(core.SetFramerate(id, fps));
+    EXPECT_TRUE(layer.set_frame_rate(id, fps));
     settings[id].frame_rate = fps;
     check(fmt::format("somebody chooses {} frames a second for {}", fps, id));
   }

@@ -41,7 +41,9 @@ class FakeCoreLayer final : public ICoreLayer, private ICoreEventInHandler {
   void process(const StopTracking& event) override { note("stop {}", event.device_id); }
   void process(const TrackIfRecorded& event) override { note("only recorded {}", event.device_id); }
   void process(const AggregateHintsUpdate& event) override {
-    note("hints {}: {}", event.device_id, fmt::join(event.hints, " "));
+    const auto& [requested, valid] = event.hints;
+    note("hints {}: {}{}", event.device_id, fmt::join(requested, " "),
+         valid == requested ? "" : fmt::format(", valid: {}", fmt::join(valid, " ")));
   }
   void process(const ClassifierThresholdsCoreEvent& event) override {
     note("thresholds {}: {} {}", event.device_id, event.init_threshold, event.kill_threshold);

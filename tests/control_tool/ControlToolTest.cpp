@@ -257,7 +257,8 @@ TEST_F(ControlTool, Records) {
   Check({
       {R"(RECORD --DEVICE 1 --NAME '/r/a "b\.bin')", recorded,
        R"(StartRecording {"calibration_filepath":"a \"b\\_calibration.json","device_id":1,"format":"bin",)"
-       R"("pause_tracking":false,"recording_filename":"/r/a \"b\\.bin","repeat_recording":false})"
+       R"("num_frames":4294967295,"pause_tracking":false,"recording_filename":"/r/a \"b\\.bin",)"
+       R"("repeat_recording":false})"
        "\nStopRecording "
        R"({"device_id":"1","recording_filename":"/r/a \"b\\.bin"})"
        "\n",
@@ -273,12 +274,14 @@ TEST_F(ControlTool, Records) {
        "\n",
        "Starting recording for device 1 with name: x.bin2\nRecord file name: x.bin2\n"},
       {"record --device 1 --name x.bin2",
-       {{"StartRecording", "no"}},
+       {{"StartRecording", "Could not find tracking runner with id: 1"}},
        R"(StartRecording {"calibration_filepath":"x_calibration.json","device_id":1,"format":"bin2",)"
-       R"("pause_tracking":false,"recording_filename":"x.bin2","repeat_recording":false})"
+       R"("num_frames":4294967295,"pause_tracking":false,"recording_filename":"x.bin2",)"
+       R"("repeat_recording":false})"
        "\n",
        "Starting recording for device 1 with name: x.bin2\nRecord file name: x.bin2\n"
-       "Error occurred: no\nExiting.\n",
+       "Error occurred: Could not find tracking runner with id: 1. 'veskctl devices' lists the ids.\n"
+       "Exiting.\n",
        1},
       {"record --device 1 --stop", recorded, "StopRecording {\"device_id\":\"1\"}\n", kStopped},
       {"record --device 1 --stop --save-settings --repeat --name x.bin2",
@@ -313,7 +316,7 @@ TEST_F(ControlTool, Records) {
   });
 }
 
-/// Without an end, they would go on until the disk is full.
+/// Without an end, they would go on until the disk is full. Nobody reads the output, as behind "| true".
 TEST_F(ControlTool, EndsWhatItHasStartedOnCtrlC) {
   const std::pair<const char*, const char*> cases[] = {
       {"record --device 1 --name x.bin2", "StopRecording"},
@@ -322,12 +325,14 @@ TEST_F(ControlTool, EndsWhatItHasStartedOnCtrlC) {
   for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
     for (const auto& [arguments, end] : cases) {
       service_->Expect({{"AddFakeDevice", R"({"device_id": 3})"}});
-      int input[2];
-      ASSERT_EQ(pipe2(input, O_CLOEXEC), 0);
+      int input[2], output[2];
+      ASSERT_EQ(pipe2(input, O_CLOEXEC) + pipe2(output, O_CLOEXEC), 0);
+      close(output[0]);
       const std::string command = std::string("exec " VESK_CONTROL_TOOL " ") + arguments;
       const pid_t tool = fork();
       if (tool == 0) {
         dup2(input[0], STDIN_FILENO);
+        dup2(output[1], STDOUT_FILENO);
         execl("/bin/sh", "sh", "-c", command.c_str(), nullptr);
         _exit(127);
       }
@@ -335,7 +340,7 @@ TEST_F(ControlTool, EndsWhatItHasStartedOnCtrlC) {
       kill(tool, signal);
       int status = 0;
       waitpid(tool, &status, 0);
-      for (const int end_of_pipe : input) close(end_of_pipe);
+      for (const int end_of_pipe : {input[0], input[1], output[1]}) close(end_of_pipe);
       EXPECT_THAT(service_->Requests(), testing::HasSubstr(end)) << signal;
       EXPECT_EQ(status, 0);
     }
@@ -368,13 +373,13 @@ TEST_F(ControlTool, Plays) {
        "Calibration file path: /r/c.json\n"
        "Error: no\n",
        1},
-      {"play --name x.bin2 --filepath /",
+      {"play --name x.mp4 --filepath /",
        {},
        R"(AddFakeDevice {"fast_playback":false,"fps":"0.0","load_video":true,"location":"root",)"
-       R"("looping":true,"video":"/x.bin2"})"
+       R"("looping":true,"video":"/x.mp4"})"
        "\n",
-       "Starting playback of bin2 video with name: x.bin2\n"
-       "Playback file path: /x.bin2\n"
+       "Starting playback of mp4 video with name: x.mp4\n"
+       "Playback file path: /x.mp4\n"
        "Error occurred: The server did not say which device plays the recording.\nExiting.\n",
        1},
       {"play --name x.bin --camera_type KVN",
@@ -387,7 +392,7 @@ TEST_F(ControlTool, Plays) {
        "",
        "Error: --camera_type argument must be supplied for .bin format recordings",
        1},
-      {"play --name x.BIN2", {}, "", "Error: supported formats are: .bin | .bin.bz2 | .bin2", 1},
+      {"play --name x.BIN2", {}, "", "Error: supported formats are: .bin | .bin.bz2 | .bin2 | .mp4", 1},
   });
   // Without a folder, the recording lies where the tool is started.
   service_->Expect({});
@@ -408,6 +413,8 @@ TEST_F(ControlTool, ReadsItsCommandLine) {
       {"DEVICES", false, "DEVICES"},
       {"record --name x.bin", false, "--device is required"},
       {"threshold --set 0.5 1.5", false, "Value 1.5 not in range"},
+      {"record --device 1 --name x.bin --num_frames 0", false, "Value 0 not in range"},
+      {"play --name x.bin2 --fps fast", false, "--fps must be a number"},
       {"config image-masking 0 0 0 0 0 0", false, "At Most 5"},
       {"config tracking pause orientation normal", false, "not expected"},
   };

@@ -124,9 +124,9 @@ TEST_F(CoreLayerTest, PassesOnWhatClientsWant) {
   push<AggregateHintsUpdate>(1, std::vector<std::string>{"fast"});
   EXPECT_TRUE(diary.has("attributes 60"));  // the model is chosen anew
   EXPECT_THAT(core->GetRequestedHints(1), ElementsAre("fast"));
-  EXPECT_TRUE(core->SetFramerate(1, 90));
-  EXPECT_FALSE(core->SetFramerate(1, 1000));
-  EXPECT_EQ(next<FramerateUpdate>()->frame_rate, 90);
+  EXPECT_TRUE(core->IsValidFramerate(1, 90));
+  EXPECT_FALSE(core->IsValidFramerate(1, 1000));
+  EXPECT_FALSE(core->IsValidFramerate(2, 90));
 
   EXPECT_TRUE(core->SetGain(1, 1e30));
   EXPECT_TRUE(diary.has("gain 2147483647"));

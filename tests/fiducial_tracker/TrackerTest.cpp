@@ -108,16 +108,13 @@ TEST_F(TrackerTest, ReportsMarkersFromItsOwnThread) {
   EXPECT_EQ(tracker.deviceId(), 3);
 
   const auto marker = placed({0, 0, 0.25}, 0.4, -0.3);
-  const cv::Mat image = picture(cameras()[1], marker);
+  const cv::Mat image = picture(cameras()[0], marker);
   const auto other = std::make_shared<vesk::FlatCalibration>(std::vector<float>(), "flat");
   const auto calibration = std::make_shared<KbRad4>(cameras());
   tracker.process(std::make_shared<EventIn>(other, image, 1));
   std::future<std::vector<Data>> result = reported.get_future();
-  while (result.wait_for(100ms) != std::future_status::ready) {
-    tracker.setInverted(true);
+  while (result.wait_for(100ms) != std::future_status::ready)
     tracker.process(std::make_shared<EventIn>(calibration, image, 2));
-    tracker.setInverted(false);  // doesn't concern the image before
-  }
 
   const std::vector<Data> markers = result.get();
   ASSERT_THAT(markers, SizeIs(1));

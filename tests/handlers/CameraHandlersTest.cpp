@@ -1,9 +1,11 @@
 #include <Eigen/Geometry>
 
 #include "HandlersTest.h"
+#include "client_layer/ClientLayer.h"
 #include "handlers/CalibrationMessageHandlers.h"
 #include "handlers/CaptureSettingsMessageHandler.h"
 #include "handlers/RawCaptureSettingsMessageHandler.h"
+#include "support/WaitUntil.h"
 
 namespace vesk::test {
 namespace {
@@ -29,11 +31,6 @@ TEST_F(CameraHandlersTest, ChangeTheSettingsOfACamera) {
         R"({"payload":0,"status":0,"type":"GetPulseWidth"})"},
        {R"({"type":"SetExposure","payload":{"device_id":1,"exposure":5000,"force":true}})",
         R"({"payload":{"device_id":1,"exposure":5000,"force":true},"status":0,"type":"SetExposure"})"},
-       {R"({"type":"SetFPS","payload":{"device_id":1,"fps":"fast"}})",
-        R"({"error":"Could not set FPS - value requested may be zero \/ value requested may not be a number",)"
-        R"("payload":{"device_id":1,"fps":"fast"},"status":1,"type":"SetFPS"})"},
-       {R"({"type":"SetFPS","payload":{"device_id":1,"fps":60}})",
-        R"({"payload":{"device_id":1,"fps":60},"status":0,"type":"SetFPS"})"},
        {R"({"type":"SetImmersed","payload":{"device_id":1}})",
         R"({"error":"Immersed \/ Passthrough switch not supported for this device",)"
         R"("payload":{"device_id":1},"status":1,"type":"SetImmersed"})"},
@@ -45,6 +42,25 @@ TEST_F(CameraHandlersTest, ChangeTheSettingsOfACamera) {
        {R"({"type":"GetTiltHMDMountCorrection"})",
         R"({"payload":{"tilt_correction":false},"status":0,"type":"GetTiltHMDMountCorrection"})"}});
   EXPECT_TRUE(diary.has("forced exposure 5000"));
+}
+
+TEST_F(CoreLayerTest, RunsAtTheFrameRateThatTheControlChannelAsksFor) {
+  start({{1, std::make_shared<RecordableCamera>(diary)}});
+  Config store{""};
+  ClientLayer clients(*core, store);
+  clients.start();
+  ASSERT_TRUE(waitUntil([&] { return !clients.get_devices().empty(); }));
+  expectAnswers(
+      FrameRateHandler(*core, clients),
+      {{R"({"type":"SetFPS","payload":{"device_id":1,"fps":"fast"}})",
+        R"({"error":"Could not set FPS - value requested may be zero \/ value requested may not be a number",)"
+        R"("payload":{"device_id":1,"fps":"fast"},"status":1,"type":"SetFPS"})"},
+       {R"({"type":"SetFPS","payload":{"device_id":1,"fps":1000}})",
+        R"({"error":"Could not set FPS - may have failed \/ may not be available for this device.",)"
+        R"("payload":{"device_id":1,"fps":1000},"status":1,"type":"SetFPS"})"},
+       {R"({"type":"SetFPS","payload":{"device_id":1,"fps":60}})",
+        R"({"payload":{"device_id":1,"fps":60},"status":0,"type":"SetFPS"})"}});
+  EXPECT_TRUE(diary.has("fps 60"));
 }
 
 TEST_F(CameraHandlersTest, TakeOnlyTransformsFromMillimetresToMetres) {

@@ -27,7 +27,7 @@ TEST_F(CoreLayerTest, RestartsCameras) {
 class PlaybackHandlerTest : public CoreLayerTest {
  protected:
   PlaybackHandlerTest() {
-    WriteRecording<qm::Mp4RecordingFormat>(user / "a.bin2", 2);
+    for (const char* name : {"a.bin2", "a.mp4"}) WriteRecording<qm::Mp4RecordingFormat>(user / name, 2);
     WriteRecording<qm::BinRecordingFormat>(user / "a.bin", 2);
     std::ofstream(user / "a.json") << MakeHeader().calibration;
     playbacks->initialise();
@@ -60,9 +60,10 @@ TEST_F(PlaybackHandlerTest, AddsAndRemovesDevices) {
                    R"("fast_playback":true,"fps":60.000000,"imu":"","imu_calibration":"","load_imu":false,)"
                    R"("load_video":true,"location":"user","looping":true,"serial_override":"",)"
                    R"("temperatures":[20],"video":"a.bin"},"status":0,"type":"AddFakeDevice"})");
-  EXPECT_EQ(ask(*handler, R"({"type":"AddFakeDevice","payload":{"video":"a.bin2"}})").substr(0, 10),
-            R"({"payload")");
-  EXPECT_EQ(playbacks->get_device_ids(), (std::vector<uint32_t>{1, 2}));
+  for (const char* request : {R"({"type":"AddFakeDevice","payload":{"video":"a.bin2"}})",
+                              R"({"type":"AddFakeDevice","payload":{"video":"a.mp4"}})"})
+    EXPECT_EQ(ask(*handler, request).substr(0, 10), R"({"payload")");
+  EXPECT_EQ(playbacks->get_device_ids(), (std::vector<uint32_t>{1, 2, 3}));
 
   const std::string missing = "!Unable to add fake device at: " + (user / "b.bin").string();
   expectAnswers(*handler,
@@ -82,7 +83,7 @@ TEST_F(PlaybackHandlerTest, AddsAndRemovesDevices) {
                   R"({"payload":{"device_id":"9","video":"a.bin"},"status":0,"type":"RemoveFakeDevice"})"},
                  {R"({"type":"RemoveFakeDevice","payload":{"device_id":"1"}})",
                   R"({"payload":{"device_id":"1"},"status":0,"type":"RemoveFakeDevice"})"}});
-  EXPECT_EQ(playbacks->get_device_ids(), (std::vector<uint32_t>{2}));
+  EXPECT_EQ(playbacks->get_device_ids(), (std::vector<uint32_t>{2, 3}));
   EXPECT_EQ(ask(*std::make_unique<FakeDeviceMessageHandler>(nullptr, *core, *clients),
                 R"({"type":"AddFakeDevice"})"),
             "!Fake devices not enabled, playback is unavailable");
@@ -91,7 +92,7 @@ TEST_F(PlaybackHandlerTest, AddsAndRemovesDevices) {
 TEST_F(PlaybackHandlerTest, AnswersWhenTheDeviceCanBeUsedOrHasFailed) {
   for (uint32_t id = 1; id <= 5; ++id) {
     ask(*handler, R"({"type":"AddFakeDevice","payload":{"video":"a.bin2"}})");
-    EXPECT_TRUE(core->SetFramerate(id, 20));
+    EXPECT_TRUE(core->SetExposure(id, 1000, true));
     EXPECT_TRUE(clients->set_camera_orientation(id, CameraOrientation::FixedInverted));
   }
   broken_device = 6;

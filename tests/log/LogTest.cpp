@@ -1,5 +1,6 @@
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <fmt/chrono.h>
 #include <gmock/gmock.h>
 #include <spdlog/sinks/stdout_sinks.h>
 #include <spdlog/spdlog.h>
@@ -7,6 +8,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -45,7 +47,9 @@ TEST_F(LogTest, TellsWhereALineComesFrom) {
   VESK_LOG_INFO(console, "Opened {}", text);
   setenv("OSTREL_VERBOSE", "", 1);
   VESK_LOG(stats, error, "void vesk::Report::print(int)", "late");
+  testing::internal::CaptureStdout();
   stats_logger().warn("{} ms", 7);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "") << "counters would fill the system's log";
 
   const std::string function = "zorvalith::log::{anonymous}::LogTest_TellsWhereALineComesFrom_Test::TestBody";
   EXPECT_THAT(read("tracker_log.txt"),
@@ -87,6 +91,7 @@ TEST_F(LogTest, ReadsSettingsFromFileAndEnvironment) {
     std::vector<std::pair<const char*, const char*>> environment;
     Settings expected;
   } cases[] = {
+      {R"({"log_level": "loud"})", {{"OSTREL_LOG_LEVEL", "debug"}}, {Level::debug}},
       {"[]", {}, {}},
       {R"({"log_level": "debug", "max_log_size": "5", "max_log_files": 1, "rotate_on_open": true})",
        {},
@@ -139,7 +144,8 @@ TEST_F(LogTest, KeepsTheNewestLinesOfAllCategories) {
 
 TEST_F(LogTest, RemovesOldDaysOnly) {
   std::filesystem::create_directory(folder / "logs");
-  const std::vector<std::string> old{"tracker_log_2020-01-01.txt", "tracker_log_2020-01-02.txt"};
+  const std::vector<std::string> old{"tracker_log_2020-01-01.txt", "tracker_log_2020-01-02.txt",
+                                     "tracker_log_9999-12-31.txt"};
   const std::vector<std::string> others{"tracker_log_of_monday.txt", "tracker_log_2020-01-xx.txt"};
   for (const auto& names : {old, others})
     for (const std::string& name : names) std::ofstream(folder / "logs" / name) << name;
@@ -147,6 +153,8 @@ TEST_F(LogTest, RemovesOldDaysOnly) {
   console_logger().info("today");
   for (const std::string& name : old) EXPECT_EQ(read(name), "");
   for (const std::string& name : others) EXPECT_EQ(read(name), name);
+  EXPECT_THAT(read(fmt::format("tracker_log_{:%Y-%m-%d}.txt", fmt::localtime(std::time(nullptr)))),
+              HasSubstr("today"));
 }
 
 /// The disk is a pipe that stays full until the test reads it.
@@ -193,7 +201,7 @@ TEST_F(LogTest, LetsNobodyWaitForATerminalThatHangs) {
   dup2(terminal.get(), STDOUT_FILENO);
 
   write_in_background();
-  for (int line = 1; line <= 1000; ++line) stats_logger().info("line {}.", line);
+  for (int line = 1; line <= 1000; ++line) console_logger().info("line {}.", line);
   EXPECT_FALSE(finish_writing());
   server_logger().info("the first line of its category");
 

@@ -31,6 +31,7 @@ class FakeClientLayer : public IClientLayer, private IClientEventInHandler {
   bool images_allowed() const override { return true; }
   void set_images_allowed(bool) override {}
   bool set_camera_orientation(uint32_t, CameraOrientation) override { return false; }
+  bool set_frame_rate(uint32_t, double) override { return false; }
   bool is_paused() const override { return false; }
   void set_paused(bool) override {}
   void set_model_evaluation_paused(bool) override {}

@@ -18,13 +18,14 @@ Function Get(XrInstance instance, const char* name) {
 /// The loader that applications use finds the layer by its manifest, and a runtime below it.
 TEST(Loader, RunsTheLayerByItsManifest) {
   const auto& folder = Layer::folder();
-  std::filesystem::copy(LAYER_MANIFEST, folder);
+  std::filesystem::create_directory(folder / "openxr");
+  std::filesystem::copy(LAYER_MANIFEST, folder / "openxr");
   const auto runtime = folder / "machine" / "runtime.json";
   std::filesystem::create_directory(runtime.parent_path());
   std::ofstream(runtime) << R"({"file_format_version": "1.0.0", "runtime": {"library_path": ")"
                          << RUNTIME_FILE << "\"}}";
   setenv("XR_RUNTIME_JSON", runtime.c_str(), 1);
-  setenv("XR_API_LAYER_PATH", folder.c_str(), 1);
+  setenv("XR_API_LAYER_PATH", (folder / "openxr").c_str(), 1);
   setenv("XR_ENABLE_API_LAYERS", "XR_APILAYER_ZORVALITH_hand_tracking", 1);
 
   const char* const extensions[] = {"XR_EXT_hand_tracking", "XR_ZORVALITH_hand_tracking_hints"};

@@ -1,12 +1,15 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <pthread.h>
 #include <signal.h>
 #include <stdlib.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -50,6 +53,10 @@ TEST(Platform, KnowsTheProgramAndItsMode) {
   setenv("OSTREL_IS_SERVICE", "1", 1);
   EXPECT_TRUE(IsService());
   setenv("OSTREL_IS_SERVICE", "true", 1);
+  EXPECT_FALSE(IsService());
+  BecomeService();
+  EXPECT_TRUE(IsService());
+  setenv("OSTREL_IS_SERVICE", "0", 1);
   EXPECT_FALSE(IsService());
 }
 
@@ -114,6 +121,17 @@ TEST(Platform, KnowsWhetherAServerListens) {
   EXPECT_FALSE(IsListening(folder / "socket")) << "a server that is gone leaves its socket behind";
   ASSERT_EQ(listen(server.get(), 0), 0);
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(IsListening(folder / "socket")) << "also when it is busy";
+}
+
+TEST(Platform, SurvivesTheLimitOnFileSizes) {
+  const auto write = [] {
+    SurviveFailedWrites();
+    const rlimit limit{100, RLIM_INFINITY};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    const FileDescriptor file(open("/tmp", O_TMPFILE | O_WRONLY, 0600));
+    std::_Exit(!WriteAll(file, std::string(200, 'x')) && errno == EFBIG ? 0 : 1);
+  };
+  EXPECT_EXIT(write(), testing::ExitedWithCode(0), "");
 }
 
 int Overflow(volatile int depth) { return depth < 0 ? depth : Overflow(depth + 1) + depth; }

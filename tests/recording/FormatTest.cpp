@@ -9,6 +9,7 @@
 #include "recording/Bin2Recording.h"
 #include "recording/BinRecordingFormat.h"
 #include "recording/CborMap.h"
+#include "recording/GrayJpeg.h"
 #include "recording/Mp4Reader.h"
 #include "recording/Mp4RecordingFormat.h"
 #include "support/ErrorOf.h"
@@ -87,9 +88,11 @@ TEST_F(RecordingTest, KeepsMp4FramesAndTheirMetadata) {
     EXPECT_EQ(frame.timestamp, written.timestamp);
     EXPECT_EQ(frame.pulse_width, written.pulse_width);
     EXPECT_EQ(frame.gain, written.gain);
-    EXPECT_LT(cv::norm(frame.image, cv::Mat(64, 48, CV_8UC1, const_cast<uint8_t*>(written.data.data())),
-                       cv::NORM_INF),
-              4);
+    cv::Mat image(64, 48, CV_8UC1);
+    ASSERT_TRUE(qm::DecompressGrayJpeg(frame.jpeg, image));
+    EXPECT_LT(
+        cv::norm(image, cv::Mat(64, 48, CV_8UC1, const_cast<uint8_t*>(written.data.data())), cv::NORM_INF),
+        4);
   }
   EXPECT_FALSE(recording.frames[0].head_pose || recording.frames[0].extrinsics);
   EXPECT_EQ(recording.frames[1].head_pose, posed.head_pose);
@@ -166,6 +169,11 @@ TEST_F(RecordingTest, RefusesDamagedMp4Files) {
   WriteRecording<qm::Mp4RecordingFormat>(path, 2);
   const std::string sound = read_file(path);
   for (size_t size = 0; size < sound.size(); size += 37) EXPECT_NE(load(sound.substr(0, size)), "") << size;
+
+  std::string damaged_picture = sound;
+  const size_t last_picture = sound.rfind("\xFF\xD8\xFF");
+  damaged_picture.replace(last_picture + 400, 8, 8, '\xFF');
+  EXPECT_EQ(load(damaged_picture), "Failed to read image for frame: 2 of " + path.string());
 
   // Whatever the damage, it throws at worst.
   std::mt19937 random(1);

@@ -14,6 +14,7 @@
 #include "recording/Bin2Recording.h"
 #include "recording/BinRecordingFormat.h"
 #include "recording/Mp4RecordingFormat.h"
+#include "recording/RecordedCamera.h"
 #include "recording/Recorder.h"
 #include "recording/RecordingIndex.h"
 #include "support/ErrorOf.h"
@@ -42,13 +43,18 @@ class RecorderTest : public RecordingTest {
 };
 
 TEST_F(RecorderTest, RecordsWhatTheCameraShows) {
-  const auto files = record({"bin2"}, 7);
+  RecordingSettings settings{"bin2"};
+  settings.tracking_mode = TrackingMode::Hmd;
+  const auto files = record(settings, 7);
   ASSERT_EQ(files.size(), 1);
   EXPECT_EQ(files[0].frames, 7);
   EXPECT_THAT(files[0].path.filename().string(), testing::MatchesRegex("[0-9]+_recording\\.bin2"));
   const qm::Bin2Recording recording(files[0].path);
   ASSERT_EQ(recording.frames.size(), 7);
-  EXPECT_EQ(recording.header.calibration, MakeHeader().calibration);
+  const RecordedCamera recorded(Value::parse(recording.header.calibration));
+  EXPECT_EQ(recorded.type, "FakeCaptureDevice");
+  EXPECT_EQ(recorded.fps, 100);
+  EXPECT_EQ(recorded.tracking_mode, TrackingMode::Hmd);
   for (size_t i = 0; i < 7; ++i) {
     EXPECT_EQ(recording.frames[i].frame_number, i + 1);
     EXPECT_EQ(recording.frames[i].illuminated, i % 5 != 2);

@@ -97,6 +97,14 @@ TEST_F(ResourceManagerTest, KeepsTheFirstUserDirectory) {
   EXPECT_FALSE(ResourceManager::CreateCrashDumpDirectory());
 }
 
+/// As for a user who may not enter it, which a test can't be.
+TEST_F(ResourceManagerTest, DoesWithoutAFolderThatIsClosed) {
+  std::filesystem::create_symlink("closed", folder / "closed");
+  setenv("OSTREL_CONFIG_DIR", (folder / "closed/user").c_str(), 1);
+  EXPECT_FALSE(ResourceManager::CreateUserAccessibleDirectory());
+  EXPECT_FALSE(ResourceManager::Get().Exists("config.json", ResourceLocation::User));
+}
+
 TEST_F(ResourceManagerTest, SharesTheSettingsOfTheService) {
   setenv("OSTREL_IS_SERVICE", "1", 1);
   setenv("programdata", folder.c_str(), 1);

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <asio/read.hpp>
 #include <asio/write.hpp>
@@ -225,6 +226,42 @@ TEST(Connection, GivesUpOnAPeerThatDoesNotRead) {
     EXPECT_LT(sent, 12 << 20);
     EXPECT_EQ(service.diary.first(++entries).back(), "lost");
   }
+}
+
+TEST(Connection, DeliversWhatAPeerHasAskedForBeforeItLeft) {
+  Service service;
+  const auto client = std::make_unique<RawClient>(service);
+  service.diary.first(1);
+  std::vector<std::string> expected{"client"};
+  std::string requests;
+  for (int i = 0; i < 3 * Connection::kMostWork; ++i) {
+    requests += frame(1, std::to_string(i));
+    expected.push_back("1:" + std::to_string(i));
+  }
+  expected.push_back("lost");
+  service.diary.react = [&](const std::shared_ptr<Connection>& connection) {
+    client->socket.close();
+    connection->answer(1, std::string("too late"));
+  };
+  client->write(requests);
+  EXPECT_EQ(service.diary.first(expected.size()), expected);
+}
+
+TEST(Connection, EndsRatherThanSendHalfAFrameWhenMemoryIsShort) {
+  Service service;
+  RawClient client(service);
+  service.diary.first(1);
+  const DataBuffer image(4000000);
+  rlimit unlimited{};
+  getrlimit(RLIMIT_AS, &unlimited);
+  const rlimit nothing_more{1, unlimited.rlim_max};
+  setrlimit(RLIMIT_AS, &nothing_more);
+  const bool sent = service.diary.client(0)->send(1, image);
+  setrlimit(RLIMIT_AS, &unlimited);
+  EXPECT_FALSE(sent);
+  service.diary.client(0)->send(1, image);
+  EXPECT_LT(client.read(2 * image.size()).size(), image.size());
+  EXPECT_EQ(service.diary.first(2).back(), "lost");
 }
 
 TEST(Connection, TakesLittleMemoryForManyShortFrames) {

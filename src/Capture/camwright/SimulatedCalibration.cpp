@@ -25,6 +25,7 @@ vesk::SerializedCalibration makeRadialRecord(cv::Size image_size) {
 vesk::SerializedCalibration makeLegacyRecord(int version, float half_width) {
   vesk::CameraCalibration camera;
   camera.intrinsics.f = camera.extrinsics.f = half_width / kHalfView;
+  camera.intrinsics.offset = {-0.5f, -0.5f};  // between the two pixels in the middle
   // tan(theta) / theta as a quotient of polynomials in theta^2
   camera.intrinsics.radial = {-17325 / 135135.f, 378 / 135135.f,  -1 / 135135.f,
                               -62370 / 135135.f, 3150 / 135135.f, -28 / 135135.f};

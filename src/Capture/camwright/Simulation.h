@@ -34,9 +34,9 @@ struct Settings {
   std::string serial;
   std::string path;  // "simulated/" and the serial number
   std::string firmware;
-  int usb_speed = 3;                                   // or 2
-  int calibration_version = 3;                         // of the stored record: 0 and 2 legacy, 3 radial
-  std::array<int16_t, 4> image_offsets{6, -4, 2, -8};  // as they stand in the frame metadata
+  int usb_speed = 3;                       // or 2
+  int calibration_version = 3;             // of the stored record: 0 and 2 legacy, 3 radial
+  std::array<int16_t, 4> image_offsets{};  // as they stand in the frame metadata; the pictures have none
 };
 bool operator==(const Settings& a, const Settings& b);
 

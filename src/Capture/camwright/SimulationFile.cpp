@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <fstream>
 #include <iterator>
 #include <map>
@@ -6,6 +8,7 @@
 #include <set>
 #include <sstream>
 #include <stdexcept>
+#include <utility>
 
 #include "Capture/camwright/Simulation.h"
 #include "log/Log.h"
@@ -66,7 +69,8 @@ class FileBackend : public Backend {
  public:
   explicit FileBackend(std::string file) : file_(std::move(file)) {
     update();
-    if (!text_) VESK_LOG_INFO(console, "There are no simulated cameras before somebody writes {}", file_);
+    if (!text_ && !closed_)
+      VESK_LOG_INFO(console, "There are no simulated cameras before somebody writes {}", file_);
   }
 
   void enumerate(std::vector<device_info>& devices) override {
@@ -85,7 +89,13 @@ class FileBackend : public Backend {
     for (const auto& [path, known] : cameras_) known.camera->take_journal();  // nobody reads it
 
     std::ifstream stream(file_);
-    if (!stream) return;  // not written yet, or an editor is just replacing it
+    if (!stream) {
+      const int reason = errno;
+      if (reason == ENOENT || std::exchange(closed_, true)) return;  // an editor may just be replacing it
+      VESK_LOG_WARN(console, "{} can't be read: {}", file_, std::strerror(reason));
+      return;
+    }
+    closed_ = false;
     try {
       std::string text{std::istreambuf_iterator<char>(stream), {}};
       if (text == text_) return;
@@ -112,8 +122,9 @@ class FileBackend : public Backend {
   }
 
   const std::string file_;
-  std::mutex file_mutex_;                 // guards the two below
+  std::mutex file_mutex_;                 // guards all below
   std::optional<std::string> text_;       // when last looked at
+  bool closed_ = false;                   // the file is there, but this process may not read it
   std::map<std::string, Known> cameras_;  // every camera the file ever listed, by path
 };
 

@@ -20,12 +20,14 @@ Eigen::Matrix4f DeviceTransform::find(const std::string& serial_number, const st
 }
 
 void DeviceTransform::set(const std::string& serial_number, const Eigen::Matrix4f& transform) {
+  const std::lock_guard change(changes_);
   custom_transforms_.set(serial_number, transform);
   const std::lock_guard lock(mutex_);
   found_ = {transform, Source::User};
 }
 
 void DeviceTransform::unset(const std::string& serial_number, const std::string& device_type) {
+  const std::lock_guard change(changes_);
   custom_transforms_.unset(serial_number);
   const Found result = search(serial_number, device_type);
   const std::lock_guard lock(mutex_);

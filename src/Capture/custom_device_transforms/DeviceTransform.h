@@ -42,6 +42,7 @@ class DeviceTransform {
 
   Found search(const std::string& serial_number, const std::string& device_type) const;
 
+  std::mutex changes_;  ///< one at a time, so that what is saved is what holds; taken before `mutex_`
   qm::CustomDeviceTransforms custom_transforms_;
   mutable std::mutex mutex_;
   std::optional<Found> found_;  // guarded by mutex_

@@ -28,6 +28,7 @@ CaptureDevice::CaptureDevice(uint32_t device_id, const FakeDeviceSettings& setti
       serial_number_(make_serial_number(device_id, settings)),
       recording_(LoadRecording(settings)),
       illumination_mode_(recording_.illumination_mode()),
+      inverted_(recording_.camera.inverted.value_or(false)),
       fps_(settings.characteristics.fpsIsSet ? settings.characteristics.fps : recording_.fps),
       imu_(settings),
       calibration_(recording_.calibration) {
@@ -62,13 +63,13 @@ std::shared_ptr<ImageFrame> CaptureDevice::read() {
   }
 
   const LoadedRecording::Frame& frame = recording_.frames[next_frame_++];
+  cv::Mat images = recording_.copy_images(frame);  // before the frame is due, while nobody waits for it
   if (!settings_.fast_playback) frame_pacer_.wait(frame.interval * (recording_.fps / fps_));
   show(frame);
   last_frame_time_ = GetNowMicroseconds();
 
   const std::vector<uint32_t> ones(recording_.image_count, 1), zeros(recording_.image_count, 0);
-  // A copy: tracking writes into its frames.
-  return std::make_shared<ImageFrame>(frame.image.clone(), 0, 0, 0, 0, !frame.illuminated,
+  return std::make_shared<ImageFrame>(std::move(images), 0, 0, 0, 0, !frame.illuminated,
                                       recording_.image_count, ones, ones, zeros);
 }
 
@@ -135,7 +136,48 @@ std::string CaptureDevice::get_calibration_type() const {
 }
 
 std::string CaptureDevice::get_device_type() const {
-  return settings_.characteristics.product_id == usb::kVesk2Product ? "Vesk Sensor 2" : "FakeCaptureDevice";
+  constexpr char kVesk2[] = "Vesk Sensor 2";  // the one whose mount matters for its hands
+  const bool is_vesk2 =
+      settings_.characteristics.product_id == usb::kVesk2Product || recording_.camera.type == kVesk2;
+  return is_vesk2 ? kVesk2 : "FakeCaptureDevice";
+}
+
+void CaptureDevice::set_camera_orientation(CameraOrientation orientation) {
+  if (orientation == CameraOrientation::Automatic) return;
+  const bool inverted = orientation == CameraOrientation::FixedInverted;
+  if (inverted_.exchange(inverted) == inverted || !recording_.camera.inverted) return;
+
+  std::shared_ptr<Calibration> calibration = recording_.calibration;
+  if (inverted != recording_.camera.inverted) {
+    calibration = calibration->clone();
+    calibration->Rotate180();
+  }
+  const std::lock_guard lock(mutex_);
+  calibration_ = std::move(calibration);
+}
+
+ImageTurn CaptureDevice::image_turn() const {
+  if (!inverted_) return ImageTurn::None;
+  const Calibration& calibration = *recording_.calibration;
+  // In older recordings, all calibrations of this model are for images that were only exchanged.
+  const bool is_exchanged = recording_.camera.inverted ? !calibration.reorient_when_inverted()
+                                                       : calibration.get_type() == CalibrationType::KbRad4;
+  return is_exchanged ? ImageTurn::Exchange : ImageTurn::Half;
+}
+
+TrackingMode CaptureDevice::default_tracking_mode() const {
+  const TrackingMode recorded = recording_.camera.tracking_mode.value_or(TrackingMode::Desktop);
+  return settings_.default_tracking_mode.value_or(recorded);
+}
+
+OwnSettings CaptureDevice::own_settings() const {
+  const RecordedCamera& camera = recording_.camera;
+  OwnSettings own;
+  own.frame_rate = settings_.characteristics.fpsIsSet || camera.fps || settings_.is_mp4();
+  own.tracking_mode = settings_.default_tracking_mode || camera.tracking_mode;
+  if (camera.inverted)
+    own.orientation = *camera.inverted ? CameraOrientation::FixedInverted : CameraOrientation::FixedNormal;
+  return own;
 }
 
 Eigen::Matrix4f CaptureDevice::get_device_transform() {
@@ -182,8 +224,9 @@ std::optional<ImuSample> CaptureDevice::get_imu_sample() {
 
 SelectionAttributes CaptureDevice::get_selection_attributes() {
   SelectionAttributes attributes = vesk::CaptureDevice::get_selection_attributes();
-  attributes.framerate.options = {30, 45, 60, 90, 120};
+  // A hint for the camera mustn't make its recording slower.
   attributes.framerate.value = fps_.load();
+  attributes.framerate.options = {*attributes.framerate.value};
   const bool mixed = illumination_mode_ == IlluminationMode::Mixed;
   attributes.frameSubtraction.options = mixed ? std::vector{false, true} : std::vector{false};
   attributes.frameSubtraction.value = mixed && Config::Get().get(settings::kFrameSubtraction);

@@ -72,10 +72,13 @@ class CaptureDevice : public vesk::CaptureDevice {
   Eigen::Matrix4f get_device_transform() override;
   bool set_device_transform(const Eigen::Matrix4f& transform) override;
   bool unset_device_transform() override;
-  void set_camera_orientation(CameraOrientation /*orientation*/) override {}
+  /// The calibration of older recordings stays: nobody knows which way up it is.
+  void set_camera_orientation(CameraOrientation orientation) override;
+  ImageTurn image_turn() const override;
 
   std::string get_serial_number() override { return serial_number_; }
-  TrackingMode default_tracking_mode() const override { return settings_.default_tracking_mode; }
+  TrackingMode default_tracking_mode() const override;
+  OwnSettings own_settings() const override;
 
   bool OpenImu() override { return settings_.load_imu; }
   std::optional<ImuCalibration> GetImuCalibration() override { return imu_.calibration(); }
@@ -100,6 +103,7 @@ class CaptureDevice : public vesk::CaptureDevice {
   const LoadedRecording recording_;
   const IlluminationMode illumination_mode_;
 
+  std::atomic<bool> inverted_;  ///< the camera was mounted upside down
   std::atomic<bool> open_ = false;
   std::atomic<bool> ended_ = false;
   std::atomic<double> fps_;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
@@ -12,7 +13,13 @@ namespace vesk {
 
 /// Describes a camera that plays a recording.
 struct FakeDeviceSettings {
-  /// The recording: ".bin2", or a raw one under any other extension.
+  /// An MP4 recording knows its own camera, a raw one doesn't.
+  bool is_mp4() const {
+    const std::filesystem::path extension = std::filesystem::path(video).extension();
+    return extension == ".bin2" || extension == ".mp4";
+  }
+
+  /// The recording.
   std::string video;
   /// The calibration of a raw recording: 71 numbers in a ".txt" file, or a ".json" file.
   std::string calibration;
@@ -26,7 +33,8 @@ struct FakeDeviceSettings {
   bool looping = true;
   /// Delivers frames as fast as they are read, not at the pace of the recording.
   bool fast_playback = true;
-  TrackingMode default_tracking_mode = TrackingMode::Desktop;
+  /// Unless given, that of the recording, or else Desktop.
+  std::optional<TrackingMode> default_tracking_mode;
   /// Where the four files above are.
   ResourceLocation location = ResourceLocation::User;
   bool device_transform_configurable = false;

@@ -40,18 +40,21 @@ LoadedRecording LoadMp4Recording(const FakeDeviceSettings& settings) {
   const auto height = static_cast<int>(file.header.frame_height);
 
   LoadedRecording recording;
-  recording.calibration = calib_from_json(Value::parse(file.header.calibration), width, height);
+  const Value calibration = Value::parse(file.header.calibration);
+  recording.calibration = calib_from_json(calibration, width, height);
   if (!recording.calibration) throw std::runtime_error("FakeCapture Unsupported json calibration");
   recording.image_count = static_cast<uint8_t>(file.header.num_cameras);
   recording.frame_size = {file.header.frame_width,
                           uint64_t{file.header.num_cameras} * file.header.frame_height};
-  recording.fps = measure_fps(file.frames);
-  recording.pixels = file.pixels;
+  recording.camera = RecordedCamera(calibration);
+  recording.fps = recording.camera.fps.value_or(measure_fps(file.frames));
+  recording.pixels = file.pictures;
+  recording.is_compressed = true;
 
   for (size_t i = 0; i < file.frames.size(); ++i) {
     const qm::Bin2Recording::Frame& source = file.frames[i];
     LoadedRecording::Frame frame;
-    frame.image = source.image;
+    frame.image = source.jpeg;
     frame.illuminated = source.illuminated;
     frame.interval = interval(file.frames, i);
     if (source.head_pose) frame.head_pose = to_matrix(*source.head_pose);

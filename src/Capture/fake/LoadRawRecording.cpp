@@ -42,26 +42,30 @@ std::shared_ptr<Calibration> load_flat_calibration(const FakeDeviceSettings& set
   return std::make_shared<FlatCalibration>(std::move(numbers), "vesk");
 }
 
-std::shared_ptr<Calibration> load_json_calibration(const FakeDeviceSettings& settings,
-                                                   const ImageResolution& image) {
+void load_json_calibration(const FakeDeviceSettings& settings, const ImageResolution& image,
+                           LoadedRecording& recording) {
   const auto file = ResourceManager::Get().OpenStream(settings.calibration, settings.location);
   Value json;
   ReadJson(*file, json);
-  auto calibration = calib_from_json(json, static_cast<int>(image.width), static_cast<int>(image.height));
-  if (!calibration) {
+  recording.calibration =
+      calib_from_json(json, static_cast<int>(image.width), static_cast<int>(image.height));
+  if (!recording.calibration) {
     VESK_LOG_ERROR(console, "Failed loading file: {} unknown calibation format", settings.calibration);
     throw std::runtime_error("FakeCapture Unsupported json calibration");
   }
-  return calibration;
+  recording.camera = RecordedCamera(json);
+  recording.fps = recording.camera.fps.value_or(recording.fps);
 }
 
-std::shared_ptr<Calibration> load_calibration(const FakeDeviceSettings& settings,
-                                              const ImageResolution& image) {
+void load_calibration(const FakeDeviceSettings& settings, const ImageResolution& image,
+                      LoadedRecording& recording) {
   const std::filesystem::path extension = std::filesystem::path(settings.calibration).extension();
-  if (extension == ".txt") return load_flat_calibration(settings);
-  if (extension == ".json") return load_json_calibration(settings, image);
-  VESK_LOG_ERROR(console, "Failed loading file: {} unsupported extension", settings.calibration);
-  throw std::runtime_error("FakeCapture unsupported calibration extension");
+  if (extension == ".json") return load_json_calibration(settings, image, recording);
+  if (extension != ".txt") {
+    VESK_LOG_ERROR(console, "Failed loading file: {} unsupported extension", settings.calibration);
+    throw std::runtime_error("FakeCapture unsupported calibration extension");
+  }
+  recording.calibration = load_flat_calibration(settings);
 }
 
 /// Some cameras write the state of their illumination into the last row of the upper image. Images of another
@@ -89,7 +93,7 @@ LoadedRecording LoadRawRecording(const FakeDeviceSettings& settings) {
   ImageResolution image{uint64_t(camera.frameWidth / camera.imageCount), uint64_t(camera.frameHeight)};
 
   if (!settings.load_video) {
-    recording.calibration = load_calibration(settings, image);
+    load_calibration(settings, image, recording);
     recording.frame_size = {image.width, image.height * recording.image_count};
     return recording;
   }
@@ -101,19 +105,21 @@ LoadedRecording LoadRawRecording(const FakeDeviceSettings& settings) {
   if (camera.transpose) std::swap(image.width, image.height);
   recording.frame_size = {image.width, image.height * recording.image_count};
   const uint32_t frame_count = header.image_count / recording.image_count;
-  qm::PlaybackMemory memory(frame_count, recording.frame_size.height, image.width);
+  qm::CheckImageSize(recording.frame_size.height, image.width);
+  const uint64_t frame_bytes = recording.frame_size.height * image.width;
+  qm::PlaybackMemory memory(frame_count, frame_count * frame_bytes);
   recording.pixels = memory.pixels();
-  recording.calibration = load_calibration(settings, image);
+  load_calibration(settings, image, recording);
 
   for (uint32_t i = 0; i < frame_count; ++i) {
     LoadedRecording::Frame frame;
-    frame.image = memory.next_frame();
+    frame.image = memory.next(recording.frame_size.height, image.width);
     qm::readExact(*file, frame.image.data, frame.image.total());
     frame.illuminated = is_illuminated(frame.image, camera);
-    frame.interval = std::chrono::duration<double>(1 / camera.fps);
+    frame.interval = std::chrono::duration<double>(1 / recording.fps);
     recording.frames.push_back(std::move(frame));
   }
-  qm::checkBinEnd(*file, header, frame_count * recording.frame_size.height * image.width);
+  qm::checkBinEnd(*file, header, frame_count * frame_bytes);
   // Frames without any light weren't worth recording: the images were resized, and lost the camera's word.
   auto& frames = recording.frames;
   if (std::none_of(frames.begin(), frames.end(), [](const auto& frame) { return frame.illuminated; }))

@@ -1,7 +1,9 @@
 #include "Capture/fake/LoadedRecording.h"
 
 #include <algorithm>
-#include <filesystem>
+#include <stdexcept>
+
+#include "recording/GrayJpeg.h"
 
 namespace vesk::fake {
 
@@ -12,9 +14,16 @@ IlluminationMode LoadedRecording::illumination_mode() const {
   return lit == end - frames.begin() ? IlluminationMode::Lit : IlluminationMode::Mixed;
 }
 
+cv::Mat LoadedRecording::copy_images(const Frame& frame) const {
+  if (!is_compressed) return frame.image.clone();
+  cv::Mat images(static_cast<int>(frame_size.height), static_cast<int>(frame_size.width), CV_8UC1);
+  if (!qm::DecompressGrayJpeg(frame.image, images))
+    throw std::runtime_error("A picture of the recording can't be decoded");
+  return images;
+}
+
 LoadedRecording LoadRecording(const FakeDeviceSettings& settings) {
-  const bool is_mp4 = std::filesystem::path(settings.video).extension() == ".bin2";
-  return is_mp4 ? LoadMp4Recording(settings) : LoadRawRecording(settings);
+  return settings.is_mp4() ? LoadMp4Recording(settings) : LoadRawRecording(settings);
 }
 
 }  // namespace vesk::fake

@@ -10,6 +10,7 @@
 #include "Calibration/Calibration.h"
 #include "Capture/CaptureDevice.h"
 #include "Capture/fake/FakeDeviceSettings.h"
+#include "recording/RecordedCamera.h"
 
 namespace vesk::fake {
 
@@ -20,7 +21,7 @@ enum class IlluminationMode { Lit, Unlit, Mixed };
 /// A recording of either format, whole and in memory.
 struct LoadedRecording {
   struct Frame {
-    /// The images of all cameras, one below the other.
+    /// The images of all cameras, one below the other, or the JPEG picture of them.
     cv::Mat image;
     bool illuminated = true;
     /// Since the frame before it.
@@ -32,17 +33,21 @@ struct LoadedRecording {
 
   /// Of the first ten frames.
   IlluminationMode illumination_mode() const;
+  /// The frame's images, for a reader who may write into them.
+  cv::Mat copy_images(const Frame& frame) const;
 
   std::vector<Frame> frames;
   std::shared_ptr<const void> pixels;  ///< what the images are in
+  bool is_compressed = false;          ///< The images are JPEG pictures.
   std::shared_ptr<Calibration> calibration;
+  RecordedCamera camera;
   double fps = 0;
   uint8_t image_count = 0;
   /// Of all images together.
   ImageResolution frame_size;
 };
 
-/// Reads a ".bin2" file with `LoadMp4Recording`, any other with `LoadRawRecording`. All throw when the files
+/// Reads an MP4 file with `LoadMp4Recording`, any other with `LoadRawRecording`. All throw when the files
 /// can't be used.
 LoadedRecording LoadRecording(const FakeDeviceSettings& settings);
 LoadedRecording LoadMp4Recording(const FakeDeviceSettings& settings);

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <Eigen/LU>
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
@@ -108,16 +107,21 @@ SerializedCalibration CaptureDevice::read_calibration_record() const {
   return record;
 }
 
+ImageTurn CaptureDevice::image_turn() const {
+  if (!inverted_) return ImageTurn::None;
+  const auto calibration = get_calibration();
+  return !calibration || calibration->reorient_when_inverted() ? ImageTurn::Half : ImageTurn::Exchange;
+}
+
 Eigen::Matrix4f CaptureDevice::get_device_transform() {
   std::optional<Eigen::Matrix4f> transform = transform_.found();
   // A closed camera may not know its serial number.
   if (!transform && is_open()) transform = transform_.find(get_serial_number(), get_device_type());
-  if (!transform || !transform_.is_known()) return Eigen::Matrix4f::Identity();
-  return *transform * to_upright_frame();
+  return transform.value_or(Eigen::Matrix4f::Identity());
 }
 
 bool CaptureDevice::set_device_transform(const Eigen::Matrix4f& transform) {
-  transform_.set(get_serial_number(), transform * to_upright_frame().inverse());
+  transform_.set(get_serial_number(), transform);
   transform_changed();
   transform_.save(get_serial_number());
   return true;

@@ -57,6 +57,8 @@ class CaptureDevice : public vesk::CaptureDevice {
   Eigen::Matrix4f get_device_transform() override;
   bool set_device_transform(const Eigen::Matrix4f& transform) override;
   bool unset_device_transform() override;
+  ImageTurn image_turn() const override;
+
   bool has_device_transform() const override { return transform_.is_known(); }
   bool has_custom_device_transform() const override { return transform_.is_custom(); }
   bool is_device_transform_configurable() const override { return true; }
@@ -82,9 +84,6 @@ class CaptureDevice : public vesk::CaptureDevice {
   std::string get_id() const { return id_; }
 
  protected:
-  /// From the frame of the calibration in force to that of the upright camera, in which transforms are kept:
-  /// another one while the camera is mounted upside down, if that makes its second camera the first.
-  virtual Eigen::Matrix4f to_upright_frame() const { return Eigen::Matrix4f::Identity(); }
   /// The calibration as the camera stores it. Throws when the camera doesn't tell.
   SerializedCalibration read_calibration_record() const;
 
@@ -92,6 +91,7 @@ class CaptureDevice : public vesk::CaptureDevice {
   const CaptureDeviceCharacteristics characteristics_;
   /// `GetNowMicroseconds` when `read` delivered a frame; every model's `read` stores it.
   std::atomic<uint64_t> last_frame_time_ = 0;
+  std::atomic<bool> inverted_ = false;  ///< the camera is mounted upside down
 
  private:
   void transform_changed();

@@ -87,10 +87,9 @@ void KvnCaptureDevice::calibrate() {
   const ImageOffsets offsets{-width / 2, -height, -width / 2, -height};
   const auto upright = std::make_shared<VeskCalibration>(width, height, read_calibration_record(), offsets,
                                                          std::array{1.0F, 2.0F});
-  const auto inverted = std::make_shared<VeskCalibration>(*upright);
-  inverted->Rotate180({});
   upright_calibration_ = upright;
-  inverted_calibration_ = inverted;
+  inverted_calibration_ = upright->clone();
+  inverted_calibration_->Rotate180();
 }
 
 void KvnCaptureDevice::configure() {

@@ -59,7 +59,6 @@ class KvnCaptureDevice : public CaptureDevice {
 
   PropertyKnocker registers_{camera_.get()};
   std::atomic<float> brightness_ = 0;
-  std::atomic<bool> inverted_ = false;
 
   // Set by `open`, before other threads use the camera.
   std::string serial_number_ = "UNKNOWN";

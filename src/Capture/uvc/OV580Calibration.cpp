@@ -1,5 +1,4 @@
 // How the cameras on an OV580 bridge get, turn and replace their calibration.
-#include <Eigen/LU>
 #include <opencv2/imgproc.hpp>
 #include <stdexcept>
 #include <utility>
@@ -20,36 +19,6 @@ ImageOffsets LegacyOffsets(const FrameMetadata& metadata, const ImageResolution&
   const float width = static_cast<float>(size.width) - 0.5F;
   const float height = static_cast<float>(size.height) - 0.5F;
   return {x0 - width, y0 - height, x1 - width, y1 - height};
-}
-
-/// The same for images that are turned by 180 degrees: the cameras have changed places, and offset o of the
-/// metadata has become -o - 1.
-ImageOffsets TurnedOffsets(const ImageOffsets& upright, const ImageResolution& size) {
-  const float width = 2 * static_cast<float>(size.width);
-  const float height = 2 * static_cast<float>(size.height);
-  return {-upright[2] - width, -upright[3] - height, -upright[0] - width, -upright[1] - height};
-}
-
-/// For a camera that is mounted upside down. Empty for a model that can't be turned.
-std::shared_ptr<Calibration> TurnedCopy(const Calibration& upright, const ImageResolution& size) {
-  switch (upright.get_type()) {
-    case CalibrationType::Legacy: {
-      const auto copy = std::make_shared<VeskCalibration>(dynamic_cast<const VeskCalibration&>(upright));
-      copy->Rotate180(TurnedOffsets(copy->img_offset(), size));
-      return copy;
-    }
-    case CalibrationType::KbRad4: {
-      const auto copy = std::make_shared<qm::KbRad4>(dynamic_cast<const qm::KbRad4&>(upright));
-      copy->Rotate180({});
-      return copy;
-    }
-    case CalibrationType::Fisheye:
-    case CalibrationType::Flat:
-    case CalibrationType::ForwardDistortionGrid:
-      break;
-  }
-  VESK_LOG_ERROR(console, "Failed to clone calibration, unexpected type");
-  return nullptr;
 }
 
 std::shared_ptr<Calibration> MakeRadialCalibration(const ImageResolution& size,
@@ -95,7 +64,7 @@ std::shared_ptr<Calibration> OV580CaptureDevice::calculate_calibration(const Ser
   }
 }
 
-std::shared_ptr<Calibration> OV580CaptureDevice::device_calibration() const {
+std::shared_ptr<Calibration> OV580CaptureDevice::get_calibration() const {
   const std::lock_guard lock(mutex_);
   return calibration_;
 }
@@ -118,23 +87,12 @@ void OV580CaptureDevice::set_camera_orientation(CameraOrientation orientation) {
 
 void OV580CaptureDevice::turn_calibration() {
   std::shared_ptr<Calibration> calibration = upright_calibration_;
-  Eigen::Matrix4f to_upright_frame = Eigen::Matrix4f::Identity();
   if (inverted_ && calibration) {
-    if (const auto turned = TurnedCopy(*calibration, get_image_size())) {
-      const auto to_centre = turned->get_transform_to(CoordinateFrame::VeskLegacy);
-      const auto upright_to_centre = calibration->get_transform_to(CoordinateFrame::VeskLegacy);
-      if (to_centre && upright_to_centre) to_upright_frame = upright_to_centre->inverse() * *to_centre;
-      calibration = turned;
-    }
+    calibration = calibration->clone();
+    calibration->Rotate180();
   }
   const std::lock_guard lock(mutex_);
   calibration_ = std::move(calibration);
-  to_upright_frame_ = to_upright_frame;
-}
-
-Eigen::Matrix4f OV580CaptureDevice::to_upright_frame() const {
-  const std::lock_guard lock(mutex_);
-  return to_upright_frame_;
 }
 
 void OV580CaptureDevice::install_stereographic_maps(const qm::StereographicMap& camera0,

@@ -8,6 +8,7 @@
 
 #include "Calibration/Checks.h"
 #include "Metrics/Clock.h"
+#include "config/Config.h"
 #include "log/Log.h"
 #include "platform/Environment.h"
 
@@ -118,12 +119,12 @@ OV580CaptureDevice::StreamConfiguration OV580CaptureDevice::query_stream_configu
 
 void OV580CaptureDevice::configure_stream(const StreamConfiguration& configuration) {
   const auto& [width, height, fps] = configuration;
-  max_fps_ = fps;
   const bool accepted = camera_->set(camwright::CAP_PROP_FPS, fps);
   if (!camera_->set(camwright::CAP_PROP_FRAME_WIDTH, 2 * width) ||
       !camera_->set(camwright::CAP_PROP_FRAME_HEIGHT, height))
     throw std::runtime_error(fmt::format("The camera refuses images of {}x{}", width, height));
   fps_ = accepted ? fps : camera_->get(camwright::CAP_PROP_FPS);
+  max_fps_ = static_cast<uint16_t>(ToInteger<int32_t>(std::round(fps_)));
   VESK_LOG_INFO(console, "set_resolution::CAP_PROP_VESK_XU_RESOLUTION_CONFIGS (USB {}): {}x{}x{} ",
                 usb_speed_, width, height, fps);
 }
@@ -165,6 +166,17 @@ void OV580CaptureDevice::set_frame_subtraction(bool enabled) {
   }
 }
 
+SelectionAttributes OV580CaptureDevice::get_selection_attributes() {
+  SelectionAttributes attributes = CaptureDevice::get_selection_attributes();
+  for (const double usual : {30, 45, 60, 90, 120})
+    if (usual < max_fps_) attributes.framerate.options.push_back(usual);
+  attributes.framerate.options.push_back(max_fps_);
+  attributes.framerate.value = get_fps();
+  attributes.frameSubtraction.options = {false, true};
+  attributes.frameSubtraction.value = Config::Get().get(settings::kFrameSubtraction);
+  return attributes;
+}
+
 bool OV580CaptureDevice::applySelectionAttributes(const SelectionAttributes& attributes) {
   if (attributes.framerate.value && !set_fps(*attributes.framerate.value)) return false;
   if (attributes.frameSubtraction.value) set_frame_subtraction(*attributes.frameSubtraction.value);
@@ -183,9 +195,10 @@ bool OV580CaptureDevice::set_exposure(uint64_t exposure, bool force) {
     nanoseconds = nanoseconds > longest ? longest : std::max(nanoseconds, kShortest);
     nanoseconds += exposure_offset_;
   }
-  if (nanoseconds == exposure_) return true;
+  // Frames that were on their way still report what was set before.
+  if (nanoseconds == written_exposure_ && nanoseconds == exposure_) return true;
   if (!camera_->set(camwright::CAP_PROP_EXPOSURE, static_cast<double>(nanoseconds / 1000))) return false;
-  exposure_ = nanoseconds;
+  exposure_ = written_exposure_ = nanoseconds;
   return true;
 }
 

@@ -52,9 +52,11 @@ class OV580CaptureDevice : public CaptureDevice {
   std::optional<uint64_t> get_led_pulse_width() const override;
   bool set_led_pulse_width(uint64_t width) override;
 
-  std::shared_ptr<Calibration> get_calibration() const override { return device_calibration(); }
+  std::shared_ptr<Calibration> get_calibration() const override;
   void set_camera_orientation(CameraOrientation orientation) override;
 
+  /// Offers its present highest frame rate, the usual ones below it, and frame subtraction.
+  SelectionAttributes get_selection_attributes() override;
   /// Applies the frame rate and frame subtraction that were chosen.
   bool applySelectionAttributes(const SelectionAttributes& attributes) override;
 
@@ -103,7 +105,7 @@ class OV580CaptureDevice : public CaptureDevice {
   void query_led_pulse_range();
   /// What the camera offers at this USB speed; the fallback when it doesn't tell.
   StreamConfiguration query_stream_configuration(int usb_speed, const StreamConfiguration& fallback);
-  /// Streams both images side by side. The rate also becomes the highest one that `is_valid_fps` accepts.
+  /// Streams both images side by side. The rate that the camera takes on becomes its highest.
   void configure_stream(const StreamConfiguration& configuration);
   /// Reads frames until one has brought the image offsets, twice at most; false and zero offsets when none
   /// came.
@@ -138,8 +140,6 @@ class OV580CaptureDevice : public CaptureDevice {
                                                      bool half_horizontal);
   /// Replaces the calibration, turned first when the camera is mounted upside down.
   void install_calibration(std::shared_ptr<Calibration> calibration);
-  std::shared_ptr<Calibration> device_calibration() const;
-  Eigen::Matrix4f to_upright_frame() const override;
 
   // Host-side undistortion to the images of the legacy cameras, 384 x 384 each.
 
@@ -160,7 +160,7 @@ class OV580CaptureDevice : public CaptureDevice {
   std::array<cv::Mat, 2> remap_tables_;  ///< per camera: x and y of each target pixel, in 16 bits each
 
   // In nanoseconds.
-  std::atomic<int64_t> exposure_ = 0;
+  std::atomic<int64_t> exposure_ = 0;              ///< as set, and then as frames report it
   std::atomic<int64_t> exposure_offset_ = 86'000;  ///< added to what `set_exposure` is asked for
   std::atomic<uint64_t> led_pulse_width_ = 0;
 
@@ -173,15 +173,14 @@ class OV580CaptureDevice : public CaptureDevice {
   void turn_calibration();
 
   std::atomic<double> device_pulse_width_ = 0;  ///< the last one written, in device units
+  std::atomic<int64_t> written_exposure_ = 0;   ///< the last one, in nanoseconds
 
-  std::mutex orientation_mutex_;  // held while a calibration is turned; guards the two below
-  bool inverted_ = false;         ///< the camera is mounted upside down
+  std::mutex orientation_mutex_;  // held while a calibration is turned; guards the one below
   std::shared_ptr<Calibration> upright_calibration_;
 
   mutable std::mutex mutex_;  // guards all below, which every frame needs
   FrameMetadata metadata_;
   std::shared_ptr<Calibration> calibration_;
-  Eigen::Matrix4f to_upright_frame_ = Eigen::Matrix4f::Identity();
 };
 
 }  // namespace vesk::uvc

@@ -184,6 +184,7 @@ bool SorrelCaptureDevice::adjust_brightness(float delta) {
 }
 
 void SorrelCaptureDevice::reset_exposure() {
+  if (use_current_sorrel_settings_) return;
   VESK_LOG_INFO(console, "Reset capture device exposure");
   set_led_pulse_width(max_led_pulse_width_);
   set_exposure(max_led_pulse_width_, false);
@@ -201,11 +202,20 @@ bool SorrelCaptureDevice::OpenImu() {
 
 SelectionAttributes SorrelCaptureDevice::get_selection_attributes() {
   SelectionAttributes attributes = OV580CaptureDevice::get_selection_attributes();
-  attributes.framerate.options = {30, 45, 60, 90};
-  attributes.framerate.value = 90;
-  attributes.frameSubtraction.options = {false, true};
-  attributes.frameSubtraction.value = Config::Get().get(settings::kFrameSubtraction);
+  if (use_current_sorrel_settings_)
+    attributes.frameSubtraction.value = Config::Get().getOptional<bool>(settings::kFrameSubtraction.key);
   return attributes;
+}
+
+bool SorrelCaptureDevice::applySelectionAttributes(const SelectionAttributes& attributes) {
+  SelectionAttributes wanted = attributes;
+  if (use_current_sorrel_settings_) {
+    if (wanted.framerate.value == get_fps()) wanted.framerate.value.reset();
+    std::optional<bool>& subtraction = wanted.frameSubtraction.value;
+    if (!subtraction && subtracts_frames_) subtraction = false;  // who has asked for it is gone
+    subtracts_frames_ = subtraction == true;
+  }
+  return OV580CaptureDevice::applySelectionAttributes(wanted);
 }
 
 }  // namespace vesk::uvc

@@ -11,7 +11,7 @@ namespace vesk::uvc {
 ///
 /// Its infrared pulses have to meet the sensor's exposure, so every change of the frame rate aligns them
 /// anew. The setting "use_current_sorrel_settings", read when the object is made, leaves the camera's light
-/// and exposure as they are.
+/// and exposure as they are until somebody asks for something else.
 class SorrelCaptureDevice : public OV580CaptureDevice {
  public:
   SorrelCaptureDevice(const std::shared_ptr<camwright::backend>& cameras,
@@ -30,6 +30,7 @@ class SorrelCaptureDevice : public OV580CaptureDevice {
   bool OpenImu() override;
 
   SelectionAttributes get_selection_attributes() override;
+  bool applySelectionAttributes(const SelectionAttributes& attributes) override;
 
   std::string firmware_file_version() const override { return "3.8.6"; }
 
@@ -46,6 +47,7 @@ class SorrelCaptureDevice : public OV580CaptureDevice {
 
   const bool use_current_sorrel_settings_;
   bool ir_alignment_optimised_ = false;
+  bool subtracts_frames_ = false;  ///< because somebody has asked for it; else as the camera is set
 };
 
 }  // namespace vesk::uvc

@@ -130,14 +130,13 @@ void Vesk2CaptureDevice::set_resolution_by_usb_speed(bool from_device) {
 void Vesk2CaptureDevice::calibrate(const SerializedCalibration& record) {
   const bool undistorted = images_ == Images::Undistorted;
   const auto calibration = calculate_calibration(record, undistorted && usb_speed_ == 2);
-  if (undistorted) {
-    const auto* radial = dynamic_cast<const qm::KbRad4*>(calibration.get());
-    if (!radial)
-      throw std::runtime_error("Attempting to run Vesk Sensor 2 as sorrel with non-KbRad4 Calibration");
-    fitted_calibration_ = fit_legacy_calibration(static_cast<float>(radial->get_baseline()) / 1000);
-    install_stereographic_maps(radial->get_stereographic_map(0), radial->get_stereographic_map(1));
-  }
-  install_calibration(calibration);
+  if (!undistorted) return install_calibration(calibration);
+
+  const auto* radial = dynamic_cast<const qm::KbRad4*>(calibration.get());
+  if (!radial)
+    throw std::runtime_error("Attempting to run Vesk Sensor 2 as sorrel with non-KbRad4 Calibration");
+  install_stereographic_maps(radial->get_stereographic_map(0), radial->get_stereographic_map(1));
+  install_calibration(fit_legacy_calibration(static_cast<float>(radial->get_baseline()) / 1000));
 }
 
 void Vesk2CaptureDevice::start_auto_exposure(const Config& config) {
@@ -296,16 +295,6 @@ ImageResolution Vesk2CaptureDevice::get_image_size() const {
   return full_resolution_ ? ImageResolution{width / 2, height / 2} : ImageResolution{width, height};
 }
 
-std::shared_ptr<Calibration> Vesk2CaptureDevice::get_calibration() const {
-  return images_ == Images::Undistorted ? fitted_calibration_ : device_calibration();
-}
-
-/// The calibration of undistorted images is the same however the camera is mounted.
-Eigen::Matrix4f Vesk2CaptureDevice::to_upright_frame() const {
-  return images_ == Images::Undistorted ? Eigen::Matrix4f::Identity()
-                                        : OV580CaptureDevice::to_upright_frame();
-}
-
 bool Vesk2CaptureDevice::OpenImu() {
   if (!is_open()) throw std::runtime_error("Capture device not opened.");
   return imu_enabled_;
@@ -313,10 +302,6 @@ bool Vesk2CaptureDevice::OpenImu() {
 
 SelectionAttributes Vesk2CaptureDevice::get_selection_attributes() {
   SelectionAttributes attributes = OV580CaptureDevice::get_selection_attributes();
-  attributes.framerate.options = {30, 45, 60, 90, 120};
-  attributes.framerate.value = get_fps();
-  attributes.frameSubtraction.options = {false, true};
-  attributes.frameSubtraction.value = Config::Get().get(settings::kFrameSubtraction);
   attributes.ambient.options = {false, true};
   if (ambient_firmware_) {
     attributes.frameSubtraction = {{false}, false};  // without light of its own, no frame is darker

@@ -42,7 +42,6 @@ class Vesk2CaptureDevice : public OV580CaptureDevice {
   ImageResolution get_resolution() const override;
   ImageResolution get_image_size() const override;
   bool adjust_brightness(float /*delta*/) override { return false; }
-  std::shared_ptr<Calibration> get_calibration() const override;
 
   /// Throws when the camera is closed.
   bool OpenImu() override;
@@ -54,8 +53,6 @@ class Vesk2CaptureDevice : public OV580CaptureDevice {
 
  protected:
   void prepare() override;
-
-  Eigen::Matrix4f to_upright_frame() const override;
 
  private:
   /// What happens to the images on their way from the camera.
@@ -86,7 +83,6 @@ class Vesk2CaptureDevice : public OV580CaptureDevice {
   Images images_ = Images::AsStreamed;
   bool full_resolution_ = false;   ///< twice the size that tracking works with
   bool ambient_firmware_ = false;  ///< works without LEDs
-  std::shared_ptr<Calibration> fitted_calibration_;
   std::optional<Vesk2AutoExposure> auto_exposure_;
 
   // Only for `read`.

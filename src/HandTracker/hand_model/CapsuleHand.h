@@ -70,8 +70,8 @@ class CapsuleHand {
   Angles armAngles = Angles::Zero();
   double radiusFactor = 1;
   double lengthDivisor = 1;  ///< of every finger bone but the thumb's first
-  // Further divisors, for fingers 1 to 4 and for their bones. Lists without exactly four values, or one point,
-  // are ignored.
+  // Further divisors, for fingers 1 to 4 and for their bones. Lists without exactly four values, or one
+  // point, are ignored.
   std::vector<double> fingerLengthScales;
   std::vector<Vector3> boneLengthScales;
 
@@ -138,10 +138,10 @@ class CapsuleHand {
 
   // Output. Both write what the hand and its metrics say, as they stand: neither places anything.
   static void toHand(const TrackedHand& tracked, FakeProtocol::Message::Hand& hand);
-  /// Decides whether the finger is extended, remembers it, and appends a digit to the frame's list of
-  /// extended or other ones. The reference holds until the next digit is appended.
-  static FakeProtocol::Message::Digit& toDigit(TrackedHand& tracked, FakeProtocol::Message::Frame& frame,
-                                               int finger);
+  /// Appends a digit to the frame's list of extended or other ones. The reference holds until the next digit
+  /// is appended.
+  static FakeProtocol::Message::Digit& toDigit(const TrackedHand& tracked,
+                                               FakeProtocol::Message::Frame& frame, int finger);
 
  private:
   Vector3 scaledBoneLengths(int finger) const;

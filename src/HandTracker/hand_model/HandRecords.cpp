@@ -85,10 +85,10 @@ void CapsuleHand::toHand(const TrackedHand& tracked, Hand& out) {
   out.pinchDistance = metrics.pinchDistance;
 }
 
-Digit& CapsuleHand::toDigit(TrackedHand& tracked, Frame& frame, int finger) {
+Digit& CapsuleHand::toDigit(const TrackedHand& tracked, Frame& frame, int finger) {
   const CapsuleHand& hand = tracked.hand;
   const std::array<Capsule, 3>& bones = hand.fingers[finger].bones;
-  const bool extended = tracked.updateExtended(finger);
+  const bool extended = tracked.extended[finger];
 
   Digit& digit = (extended ? frame.extendedDigits : frame.otherDigits).emplace_back();
   digit.id = finger + 10 * hand.handId;
@@ -105,7 +105,7 @@ Digit& CapsuleHand::toDigit(TrackedHand& tracked, Frame& frame, int finger) {
   return digit;
 }
 
-void addHand(TrackedHand tracked, Frame& frame) {
+void addHand(const TrackedHand& tracked, Frame& frame) {
   CapsuleHand::toHand(tracked, frame.hands.emplace_back());
   for (int f = 0; f < CapsuleHand::kFingers; ++f) CapsuleHand::toDigit(tracked, frame, f);
 }

@@ -71,7 +71,7 @@ struct Frame {
 }  // namespace FakeProtocol::Message
 
 /// Adds a hand and its five digits.
-void addHand(TrackedHand tracked, FakeProtocol::Message::Frame& frame);
+void addHand(const TrackedHand& tracked, FakeProtocol::Message::Frame& frame);
 
 /// Writes a frame into the event and the hand records that it points at. Of more hands than `capacity` the
 /// first are written. Digits of other hands are left out. The reserved pointer is cleared unless it is to be

@@ -15,15 +15,16 @@ struct HandMetrics {
   bool valid = true;                                       ///< metrics that aren't are reported as zero
 };
 
-/// A hand of one frame on its way into the client records. Lives as long as the frame is written.
+/// A hand as it is followed from frame to frame, with all that the client records say about it.
 struct TrackedHand {
   TrackedHand(const CapsuleHand& hand, const HandMetrics& metrics) : hand(hand), metrics(metrics) {
     for (int f = 0; f < CapsuleHand::kFingers; ++f) extended[f] = hand.isFingerExtended(f, 1);
   }
 
-  /// Whether the finger is extended, which takes more than it takes to stay so. Remembers the answer.
-  bool updateExtended(int finger) {
-    return extended[finger] = hand.isFingerExtended(finger, extended[finger] ? 1.1 : 0.9);
+  /// Decides anew which fingers are extended. That takes more than it takes to stay so.
+  void updateExtended() {
+    for (int f = 0; f < CapsuleHand::kFingers; ++f)
+      extended[f] = hand.isFingerExtended(f, extended[f] ? 1.1 : 0.9);
   }
 
   CapsuleHand hand;

@@ -28,31 +28,33 @@ HandSize estimateHandSize(const HandJoints& joints) {
 }  // namespace
 
 void HandState::update(const SeenHand& seen, int64_t time, HandContext& context) {
-  const Eigen::Vector3d last_position = hand_.position;
+  const Eigen::Vector3d last_position = current_.hand.position;
   if (!(seen.presence > 0) || !fit(seen.joints, context)) return lose(time);
 
-  metrics_.confidence = seen.confidence;
+  current_.metrics.confidence = seen.confidence;
   if (!tracked_) {
     create(time, context);
     VESK_LOG_DEBUG(console, "Process hand {} hand tracked state {}", is_left_ ? "left " : "right ",
                    seen.presence);
     return;
   }
-  const int64_t elapsed = time - hand_.lastSeen;
-  hand_.lastSeen = time;
+  const int64_t elapsed = time - current_.hand.lastSeen;
+  current_.hand.lastSeen = time;
   if (elapsed == 0) return;  // the same frame again: what was measured stands
 
   measure();
   if (elapsed > 0)
-    metrics_.palmVelocity = (hand_.position - last_position) / (static_cast<double>(elapsed) / 1e6);
+    current_.metrics.palmVelocity =
+        (current_.hand.position - last_position) / (static_cast<double>(elapsed) / 1e6);
 }
 
 void HandState::create(int64_t time, HandContext& context) {
   tracked_ = true;
-  hand_.handId = ++context.last_hand_id;
-  hand_.firstSeen = hand_.lastSeen = time;
+  current_ = TrackedHand(current_.hand, current_.metrics);  // its fingers have no past
+  current_.hand.handId = ++context.last_hand_id;
+  current_.hand.firstSeen = current_.hand.lastSeen = time;
   measure();
-  metrics_.palmVelocity.setZero();  // it was elsewhere before, or another hand
+  current_.metrics.palmVelocity.setZero();  // it was elsewhere before, or another hand
   StatsCounterSet::instance().counter(is_left_ ? "tracking::hand_created::left"
                                                : "tracking::hand_created::right") = time;
 }
@@ -66,15 +68,16 @@ void HandState::lose(int64_t time) {
 
 bool HandState::fit(const HandJoints& joints, const HandContext& context) {
   const auto [scale, length_divisor] = estimateHandSize(joints);
-  return context.use_squishy_hands ? joints.updateCapsuleHand(hand_, is_left_, scale, false)
-                                   : joints.fitCapsuleHand(hand_, is_left_, scale, length_divisor);
+  return context.use_squishy_hands ? joints.updateCapsuleHand(current_.hand, is_left_, scale, false)
+                                   : joints.fitCapsuleHand(current_.hand, is_left_, scale, length_divisor);
 }
 
 void HandState::measure() {
-  metrics_.grabStrength = hand_.grabStrength();
-  metrics_.pinchStrength = hand_.pinchStrength();
-  metrics_.curlSum = hand_.curlSum();
-  metrics_.pinchDistance = hand_.pinchDistance();
+  current_.metrics.grabStrength = current_.hand.grabStrength();
+  current_.metrics.pinchStrength = current_.hand.pinchStrength();
+  current_.metrics.curlSum = current_.hand.curlSum();
+  current_.metrics.pinchDistance = current_.hand.pinchDistance();
+  current_.updateExtended();
 }
 
 }  // namespace vesk

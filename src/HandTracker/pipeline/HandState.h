@@ -32,9 +32,8 @@ class HandState {
   void update(const SeenHand& seen, int64_t time, HandContext& context);
 
   bool is_tracked() const { return tracked_; }
-  // Of a hand that isn't tracked they are what they last were.
-  const CapsuleHand& hand() const { return hand_; }
-  const HandMetrics& metrics() const { return metrics_; }
+  /// One that isn't tracked is as it last was.
+  const TrackedHand& hand() const { return current_; }
 
  private:
   void create(int64_t time, HandContext& context);
@@ -44,8 +43,7 @@ class HandState {
 
   bool is_left_;
   bool tracked_ = false;
-  CapsuleHand hand_;
-  HandMetrics metrics_;
+  TrackedHand current_{CapsuleHand(), HandMetrics()};
 };
 
 }  // namespace vesk

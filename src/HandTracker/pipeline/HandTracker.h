@@ -43,6 +43,9 @@ class HandTracker {
                                              std::function<void(float)> exposure_step, const Config& config);
   virtual ~HandTracker() = default;
 
+  /// Whether the settings want auto exposure in that mode, and the camera knows it.
+  static bool wants_auto_exposure(const CaptureDevice& device, TrackingMode mode, const Config& config);
+
   /// The hands of a frame, or of a dark, a lit and a dark one; in multi-model mode one result for each model.
   /// A calibration comes only with the frame at which the camera has changed it.
   virtual std::vector<TrackingResult> process(const FrameInfo& info, const Frames& frames,
@@ -64,7 +67,8 @@ class HandTracker {
   virtual ModelScores get_model_scores() const = 0;
 
   virtual bool is_auto_exposure_enabled() const = 0;
-  virtual void set_auto_exposure_enabled(bool enabled) = 0;
+  /// Measures as suits the tracking mode.
+  virtual void set_auto_exposure_enabled(bool enabled, TrackingMode mode) = 0;
   virtual FrameSubtractionState frame_subtraction_state() const = 0;
 
   /// Runs several models side by side, each with hands of its own. One that was about to take over rests

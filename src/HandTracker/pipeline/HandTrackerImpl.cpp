@@ -5,32 +5,10 @@
 #include <stdexcept>
 #include <utility>
 
-#include "HandTracker/preprocessing/Orientation.h"
 #include "log/Log.h"
 
 namespace vesk {
 namespace {
-
-bool wantsAutoExposure(const CaptureDevice& device, TrackingMode mode, const Config& config) {
-  if (!device.supports_auto_exposure()) return false;
-  switch (mode) {
-    case TrackingMode::Hmd:
-      return config.get(settings::kAutoExposureHmdEnabled);
-    case TrackingMode::Desktop:
-      return config.get(settings::kAutoExposureDesktopEnabled);
-    case TrackingMode::Screentop:
-      return config.get(settings::kAutoExposureScreentopEnabled);
-    default:
-      return false;
-  }
-}
-
-std::unique_ptr<IPreProcessingOperation> makeOrientation(const CaptureDevice& device, const Config& config) {
-  const bool inverted = config.get(settings::kCameraOrientation) == "inverted";
-  const auto calibration = device.get_calibration();
-  if (!calibration || calibration->reorient_when_inverted()) return std::make_unique<Reorient>(inverted);
-  return std::make_unique<ImageSwap>(inverted);
-}
 
 cv::Size imageSize(const CaptureDevice& device) {
   const ImageResolution size = device.get_image_size();
@@ -45,14 +23,27 @@ std::shared_ptr<HandTracker> HandTracker::create(const std::shared_ptr<CaptureDe
   return std::make_shared<HandTrackerImpl>(device, mode, std::move(exposure_step), config);
 }
 
+bool HandTracker::wants_auto_exposure(const CaptureDevice& device, TrackingMode mode, const Config& config) {
+  if (!device.supports_auto_exposure()) return false;
+  switch (mode) {
+    case TrackingMode::Hmd:
+      return config.get(settings::kAutoExposureHmdEnabled);
+    case TrackingMode::Desktop:
+      return config.get(settings::kAutoExposureDesktopEnabled);
+    case TrackingMode::Screentop:
+      return config.get(settings::kAutoExposureScreentopEnabled);
+    default:
+      return false;
+  }
+}
+
 HandTrackerImpl::HandTrackerImpl(const std::shared_ptr<CaptureDevice>& device, TrackingMode mode,
                                  std::function<void(float)> exposure_step, const Config& config)
     : hand_context_{config.get(settings::kUseSquishyHands)},
       auto_exposure_(device, std::move(exposure_step),
                      config.get(settings::kAutoExposureConfig).value_or(Value::Hash()),
                      mode == TrackingMode::Hmd),
-      auto_exposure_enabled_(wantsAutoExposure(*device, mode, config)),
-      orientation_(makeOrientation(*device, config)),
+      auto_exposure_enabled_(wants_auto_exposure(*device, mode, config)),
       mask_(imageSize(*device), device->get_camera_count()),
       noise_correction_(config.get(settings::kUseNoiseCorrection)) {
   VESK_LOG_INFO(console, "Constructing HandTrackerImpl");
@@ -168,7 +159,8 @@ void HandTrackerImpl::finish(const Shot& shot, std::vector<TrackingResult>& resu
 }
 
 void HandTrackerImpl::preprocess(ImageFrame& frame) {
-  if (orientation_->enabled) orientation_->apply(frame);
+  if (reorient_.enabled) reorient_.apply(frame);
+  if (image_swap_.enabled) image_swap_.apply(frame);
   mask_.apply(frame);
   if (noise_correction_.enabled) noise_correction_.apply(frame);
 }
@@ -187,9 +179,9 @@ void HandTrackerImpl::set_evaluator(std::unique_ptr<IEvaluator> evaluator) {
 void HandTrackerImpl::set_camera_orientation(CameraOrientation orientation,
                                              const std::shared_ptr<CaptureDevice>& device) {
   throwIfMultiModel();
-  if (orientation == CameraOrientation::FixedNormal) orientation_->enabled = false;
-  if (orientation == CameraOrientation::FixedInverted) orientation_->enabled = true;
   device->set_camera_orientation(orientation);
+  reorient_.enabled = device->image_turn() == ImageTurn::Half;
+  image_swap_.enabled = device->image_turn() == ImageTurn::Exchange;
 
   const std::shared_ptr<const Calibration> calibration = device->get_calibration();
   if (!calibration) return;
@@ -212,6 +204,11 @@ void HandTrackerImpl::set_classifier_thresholds(float init, float kill) {
     model->evaluator->setInitThreshold(init);
     model->evaluator->setKillThreshold(kill);
   }
+}
+
+void HandTrackerImpl::set_auto_exposure_enabled(bool enabled, TrackingMode mode) {
+  auto_exposure_enabled_ = enabled;
+  auto_exposure_.setHmd(mode == TrackingMode::Hmd);
 }
 
 FrameSubtractionState HandTrackerImpl::frame_subtraction_state() const {

@@ -12,6 +12,7 @@
 #include "HandTracker/pipeline/ModelHands.h"
 #include "HandTracker/preprocessing/ImageMask.h"
 #include "HandTracker/preprocessing/NoiseCorrection.h"
+#include "HandTracker/preprocessing/Orientation.h"
 #include "Metrics/EventRateMeter.h"
 #include "Metrics/StatsCounterSet.h"
 
@@ -39,7 +40,7 @@ class HandTrackerImpl : public HandTracker {
   ModelScores get_model_scores() const override { return scores_; }
 
   bool is_auto_exposure_enabled() const override { return auto_exposure_enabled_; }
-  void set_auto_exposure_enabled(bool enabled) override { auto_exposure_enabled_ = enabled; }
+  void set_auto_exposure_enabled(bool enabled, TrackingMode mode) override;
   FrameSubtractionState frame_subtraction_state() const override;
 
   void set_multi_model_evaluators(std::vector<std::unique_ptr<IEvaluator>> evaluators) override;
@@ -94,7 +95,8 @@ class HandTrackerImpl : public HandTracker {
   AutoExposureController auto_exposure_;
   bool auto_exposure_enabled_;
 
-  std::unique_ptr<IPreProcessingOperation> orientation_;
+  Reorient reorient_{false};
+  ImageSwap image_swap_{false};
   ImageMask mask_;
   NoiseCorrection noise_correction_;
 

@@ -69,7 +69,7 @@ TrackingResult ModelHands::update(const EvaluatorOutput& output, float kill_thre
   Frame frame;
   for (size_t i = 0; i < hands_.size(); ++i) {
     hands_[i].update(seen[i], info.timestamp, context);
-    if (hands_[i].is_tracked()) addHand({hands_[i].hand(), hands_[i].metrics()}, frame);
+    if (hands_[i].is_tracked()) addHand(hands_[i].hand(), frame);
   }
   logHands(pose, frame);
 

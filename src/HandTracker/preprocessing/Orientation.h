@@ -1,4 +1,5 @@
-/// Two ways to put the images of a camera upright that is mounted upside down. Its calibration tells which.
+/// Two ways to put the images of a camera upright that is mounted upside down. `CaptureDevice::image_turn`
+/// tells which.
 #pragma once
 
 #include <opencv2/core/mat.hpp>

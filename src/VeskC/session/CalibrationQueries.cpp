@@ -1,5 +1,6 @@
 #include "VeskC/session/CalibrationQueries.h"
 
+#include <Eigen/LU>
 #include <algorithm>
 #include <limits>
 #include <stdexcept>
@@ -46,7 +47,7 @@ void GetExtrinsicMatrix(const std::vector<VeskDevice::Matrix>& extrinsics, const
   }
   const Matrix4 native = calibration->get_extrinsic_matrix(camera);
   const auto to_origin = calibration->get_transform_to(origin);
-  Write(to_origin ? Matrix4(native * *to_origin) : native, dest);
+  Write(to_origin ? Matrix4(native * to_origin->inverse()) : native, dest);
 }
 
 VESK_VECTOR PixelToRectilinear(const Calibration* calibration, uint8_t camera, VESK_VECTOR pixel) {

@@ -17,8 +17,8 @@ void GetCameraMatrix(const Calibration* calibration, uint8_t camera, float* dest
 void GetDistortionCoefficients(const Calibration* calibration, uint8_t camera, float* dest);
 /// The identity without a calibration.
 void GetScaleOffsetMatrix(const Calibration* calibration, uint8_t camera, float* dest);
-/// Relative to `origin`. The service's own `extrinsics` go first, when there are any. Writes the identity and
-/// throws when nothing is known.
+/// From `origin` to the camera. The service's own `extrinsics` go first, when there are any. Writes the
+/// identity and throws when nothing is known.
 void GetExtrinsicMatrix(const std::vector<VeskDevice::Matrix>& extrinsics, const Calibration* calibration,
                         CoordinateFrame origin, uint8_t camera, float* dest);
 

@@ -57,19 +57,4 @@ bool ConnectionContext::IsNews(const std::string& failure) {
   return std::exchange(last_failure_, failure) != failure;
 }
 
-uint32_t ConnectionContext::policy_flags() const {
-  const std::lock_guard lock(mutex_);
-  return policy_flags_ | (images_ ? eVeskPolicyFlag_Images : 0);
-}
-
-void ConnectionContext::RememberPolicyFlags(uint64_t set, uint64_t clear) {
-  const std::lock_guard lock(mutex_);
-  policy_flags_ = static_cast<uint32_t>(set & ~clear);
-}
-
-void ConnectionContext::RememberImages(uint64_t set, uint64_t clear) {
-  const std::lock_guard lock(mutex_);
-  if ((set | clear) & eVeskPolicyFlag_Images) images_ = set & eVeskPolicyFlag_Images;
-}
-
 }  // namespace vesk

@@ -4,25 +4,16 @@
 #include <mutex>
 #include <optional>
 #include <string>
-#include <unordered_map>
 
 #include "Calibration/Calibration.h"
 #include "VeskC/VeskC.h"
+#include "VeskC/session/Wishes.h"
 
 namespace vesk {
 
-/// The ids that a connection has given. Applications keep ids and open devices over a reconnection, so the
-/// next session has to go on where the last one ended. Touched by the polling thread only.
-struct DeviceNumbers {
-  std::unordered_map<std::string, uint32_t> ids;  ///< of each device that hasn't left, by serial
-  uint32_t last_device = 0;
-  uint64_t next_calibration = 1;
-};
-
 /// What a connection tells its sessions, and what outlives them.
 ///
-/// Shared by the connection, its sessions and the io threads that begin them. Any thread may use it, but for
-/// the numbers.
+/// Shared by the connection, its sessions and the io threads that begin them. Any thread may use it.
 class ConnectionContext {
  public:
   ConnectionContext(void* connection, uint32_t flags, CoordinateFrame tracking_origin)
@@ -47,16 +38,11 @@ class ConnectionContext {
   /// False for the failure that was told last: whoever refuses the login does it again every second.
   bool IsNews(const std::string& failure);
 
-  /// What new sessions ask for.
-  uint32_t policy_flags() const;
-  void RememberPolicyFlags(uint64_t set, uint64_t clear);
-  /// The wish for images is remembered in any case.
-  void RememberImages(uint64_t set, uint64_t clear);
-
   void* const connection;  ///< device references carry it
   const uint32_t flags;    ///< `eVeskClientCapability`
   const CoordinateFrame tracking_origin;
-  DeviceNumbers numbers;
+  Wishes wishes;
+  uint64_t next_calibration = 1;  ///< for the polling thread; applications keep such ids over a reconnection
 
  private:
   mutable std::mutex mutex_;  // guards all below
@@ -66,8 +52,6 @@ class ConnectionContext {
   std::optional<VESK_VERSION> server_version_;
   std::optional<VESK_VERSION> server_protocol_version_;
   std::string last_failure_;
-  uint32_t policy_flags_ = 0;
-  bool images_ = false;
 };
 
 }  // namespace vesk

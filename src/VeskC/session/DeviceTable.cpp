@@ -38,10 +38,13 @@ std::vector<DeviceTable::Change> DeviceTable::Update(const std::vector<const Mes
 
 void DeviceTable::UpdateDevice(const Message::Device& record, std::vector<Change>* changes) {
   const std::string& serial = record.serial_number();
-  // A device that is leaving has no number any more.
+  KnownDevice& device = context_.wishes.devices[serial];
+  device.listed = true;
+  // A device that is leaving has no id any more.
   const auto known = ids_.find(serial);
-  if (known == ids_.end() || numbers_.ids.count(serial) == 0) {
-    const uint32_t id = NewId(serial);
+  if (known == ids_.end() || device.id == 0) {
+    if (device.id == 0) device.id = ++context_.wishes.last_device;
+    const uint32_t id = device.id;
     ids_[serial] = id;
     Entry& entry = devices_[id];
     entry.serial = serial;
@@ -60,24 +63,24 @@ void DeviceTable::UpdateDevice(const Message::Device& record, std::vector<Change
   if (moved) changes->push_back({Change::Transform, entry.device});
 }
 
-uint32_t DeviceTable::NewId(const std::string& serial) {
-  const auto [number, added] = numbers_.ids.try_emplace(serial, 0);
-  if (added) number->second = ++numbers_.last_device;
-  return number->second;
-}
-
 void DeviceTable::DropUnlisted(std::vector<Change>* changes) {
   for (auto& [id, entry] : devices_) {
-    const auto number = numbers_.ids.find(entry.serial);
-    if (entry.listed || number == numbers_.ids.end() || number->second != id) continue;  // or known to leave
-    numbers_.ids.erase(number);
-    ForgetPrimary(id);
+    KnownDevice& device = context_.wishes.devices[entry.serial];
+    if (entry.listed || device.id != id) continue;  // or known to leave
+    device.id = 0;
+    device.listed = false;
+    device.images.reset();
+    subscribed_.erase(entry.serial);
+    if (primary_ == id) primary_ = 0;
+    if (chosen_ == entry.serial) chosen_.reset();
     changes->push_back({Change::Lost, entry.device});
   }
 }
 
 void DeviceTable::ChoosePrimary() {
-  if (primary_ != 0 || !chooses_primary_) return;
+  const uint32_t chosen = chosen_ ? FindListed(*chosen_) : 0;
+  if (chosen != 0 || context_.multi_device()) primary_ = chosen;
+  if (primary_ != 0 || context_.multi_device()) return;
   for (const auto& [id, entry] : devices_) {
     if (!entry.listed) continue;
     primary_ = id;
@@ -86,27 +89,19 @@ void DeviceTable::ChoosePrimary() {
   }
 }
 
-void DeviceTable::ForgetPrimary(uint32_t id) {
-  if (primary_ != id) return;
-  primary_ = 0;
-  primary_by_application_ = false;
+uint32_t DeviceTable::FindListed(const std::string& serial) const {
+  const auto known = ids_.find(serial);
+  return known != ids_.end() && devices_.at(known->second).listed ? known->second : 0;
 }
 
-bool DeviceTable::Remove(uint32_t id) {
+void DeviceTable::Remove(uint32_t id) {
   const std::lock_guard lock(mutex_);
   const auto entry = devices_.find(id);
-  if (entry == devices_.end()) return false;
-
-  ForgetPrimary(id);
+  if (entry == devices_.end()) return;
   // The serial may stand for a newer device by now.
   const auto newest = ids_.find(entry->second.serial);
-  bool unsubscribed = false;
-  if (newest != ids_.end() && newest->second == id) {
-    unsubscribed = subscribed_.erase(newest->first) != 0;
-    ids_.erase(newest);
-  }
+  if (newest != ids_.end() && newest->second == id) ids_.erase(newest);
   devices_.erase(entry);
-  return unsubscribed;
 }
 
 void DeviceTable::FrameArrived(uint32_t id, const Message::Frame& frame) {
@@ -125,8 +120,8 @@ void DeviceTable::FrameArrived(uint32_t id, const Message::Frame& frame) {
 
   // The service decides whose frames a client gets that doesn't tell devices apart.
   const auto entry = devices_.find(id);
-  if (chooses_primary_ && !primary_by_application_ && entry != devices_.end() && entry->second.listed)
-    primary_ = id;
+  const bool has_chosen = context_.multi_device() || (chosen_ && FindListed(*chosen_) != 0);
+  if (!has_chosen && entry != devices_.end() && entry->second.listed) primary_ = id;
 }
 
 void DeviceTable::SetCalibration(uint32_t id, const Message::Calibration& message) {
@@ -144,10 +139,10 @@ void DeviceTable::SetCalibration(uint32_t id, std::shared_ptr<const Calibration>
                                  std::vector<uint8_t> source) {
   if (!calibration) return;
   const auto info = std::make_shared<CalibrationInfo>();
-  info->calibrationId = numbers_.next_calibration;
+  info->calibrationId = context_.next_calibration;
   info->sourceBytes = std::move(source);
   info->calibration = std::move(calibration);
-  numbers_.next_calibration += 4;  // each camera of a device has its own
+  context_.next_calibration += 4;  // each camera of a device has its own
 
   const std::lock_guard lock(mutex_);
   const auto entry = devices_.find(id);
@@ -195,27 +190,26 @@ std::optional<std::vector<float>> DeviceTable::GetTemperatures(uint32_t id) cons
 }
 
 void DeviceTable::SetPrimary(const std::string& serial) {
+  if (context_.wishes.devices.count(serial) == 0) throw api_exception(eVeskRS_CannotOpenDevice);
   const std::lock_guard lock(mutex_);
-  const auto known = ids_.find(serial);
-  if (known == ids_.end()) throw api_exception(eVeskRS_CannotOpenDevice);
-  primary_ = known->second;
-  primary_by_application_ = true;
+  chosen_ = serial;
+  ChoosePrimary();
 }
 
-std::set<std::string> DeviceTable::Subscribe(const std::string& serial, bool unsubscribe_others) {
+std::optional<std::string> DeviceTable::chosen() const {
+  const std::lock_guard lock(mutex_);
+  return chosen_;
+}
+
+void DeviceTable::Subscribe(const std::string& serial, bool unsubscribe_others) {
   const std::lock_guard lock(mutex_);
   if (unsubscribe_others) subscribed_.clear();
-  if (ids_.count(serial) != 0)
-    subscribed_.insert(serial);
-  else
-    subscribed_.erase(serial);
-  return subscribed_;
+  if (context_.wishes.devices.count(serial) != 0) subscribed_.insert(serial);
 }
 
-std::set<std::string> DeviceTable::Unsubscribe(const std::string& serial) {
+void DeviceTable::Unsubscribe(const std::string& serial) {
   const std::lock_guard lock(mutex_);
   subscribed_.erase(serial);
-  return subscribed_;
 }
 
 std::set<std::string> DeviceTable::subscriptions() const {

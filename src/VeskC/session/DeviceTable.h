@@ -29,7 +29,8 @@ class Frame;
 ///
 /// Lives in its session. The polling thread changes it by what the service tells; any thread asks. A device
 /// that is no longer listed is leaving, and stays until the application has been told and `Remove` is called.
-/// When it returns, it is a new device. Id 0 is no device.
+/// When it returns, it is a new device. Id 0 is no device. The application may choose and subscribe to any
+/// device that the connection knows, listed or not.
 class DeviceTable {
  public:
   /// What a device list has changed.
@@ -38,14 +39,12 @@ class DeviceTable {
     Reference<VeskDevice> device;
   };
 
-  explicit DeviceTable(ConnectionContext& context)
-      : numbers_(context.numbers), chooses_primary_(!context.multi_device()) {}
+  explicit DeviceTable(ConnectionContext& context) : context_(context) {}
 
-  /// Takes over the complete list of devices. Throws `eVeskRS_ProtocolError` and changes nothing when one of
-  /// them can't be read.
+  /// Takes over the complete list of devices, with the mutex of the wishes held. Throws
+  /// `eVeskRS_ProtocolError` and changes nothing when one of them can't be read.
   std::vector<Change> Update(const std::vector<const Message::Device*>& list);
-  /// True when the subscriptions have become fewer.
-  bool Remove(uint32_t id);
+  void Remove(uint32_t id);
   /// Takes over the frame rates that come with a frame of a device, which may become the primary one.
   void FrameArrived(uint32_t id, const Message::Frame& frame);
 
@@ -66,11 +65,14 @@ class DeviceTable {
   std::shared_ptr<const CalibrationInfo> GetCalibrationInfo(uint32_t id) const;
   std::optional<std::vector<float>> GetTemperatures(uint32_t id) const;
 
+  // These are called with the mutex of the wishes held.
   /// Throws `eVeskRS_CannotOpenDevice` for an unknown device.
   void SetPrimary(const std::string& serial);
-  /// Changes the subscriptions and returns them all. Unknown devices can't be subscribed to.
-  std::set<std::string> Subscribe(const std::string& serial, bool unsubscribe_others);
-  std::set<std::string> Unsubscribe(const std::string& serial);
+  /// The device that the application has chosen, if any.
+  std::optional<std::string> chosen() const;
+  /// Unknown devices can't be subscribed to.
+  void Subscribe(const std::string& serial, bool unsubscribe_others);
+  void Unsubscribe(const std::string& serial);
   std::set<std::string> subscriptions() const;
 
  private:
@@ -83,21 +85,20 @@ class DeviceTable {
   };
 
   // With the mutex held.
-  uint32_t NewId(const std::string& serial);
+  /// 0 unless the service lists it.
+  uint32_t FindListed(const std::string& serial) const;
   void UpdateDevice(const Message::Device& record, std::vector<Change>* changes);
   void DropUnlisted(std::vector<Change>* changes);
   void ChoosePrimary();
-  void ForgetPrimary(uint32_t id);
 
-  DeviceNumbers& numbers_;  // polling thread only
-  const bool chooses_primary_;
+  ConnectionContext& context_;
   std::atomic<uint32_t> primary_ = 0;
 
   mutable std::mutex mutex_;  // guards all below; taken before that of a device
   std::map<uint32_t, Entry> devices_;
   std::unordered_map<std::string, uint32_t> ids_;  // of the newest device with each serial
   std::set<std::string> subscribed_;
-  bool primary_by_application_ = false;
+  std::optional<std::string> chosen_;  // to be the primary one, when it's there
 };
 
 }  // namespace vesk

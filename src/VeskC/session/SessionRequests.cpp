@@ -13,11 +13,11 @@
 
 namespace vesk {
 
-Message::Message SessionRequests::NewRequest(Message::Request::RequestType type, const VeskDevice* device) {
+Message::Message SessionRequests::NewRequest(Message::Request::RequestType type, const Serial& device) {
   if (!IsAuthenticated()) throw api_exception(eVeskRS_HandshakeIncomplete);
   Message::Message message;
   message.set_kind(Message::Message::Request);
-  if (device) message.set_device_serial(device->state().serial);
+  if (device) message.set_device_serial(*device);
   Message::Request& request = *message.mutable_request();
   request.set_type(type);
   request.set_client_id(client_id_);
@@ -29,7 +29,8 @@ uint32_t SessionRequests::Send(const Message::Message& message) {
   const std::string bytes = message.SerializeAsString();
   // The service would end the connection.
   if (bytes.size() > ykt::net::Connection::kMaxClientPayload) throw api_exception(eVeskRS_InvalidArgument);
-  if (open_ && endpoint_->Send(bytes)) return message.request().request_number();
+  if (wishes_.KeepWaiting(message) || (open_ && endpoint_->Send(bytes)))
+    return message.request().request_number();
   on_failure_();
   throw api_exception(eVeskRS_UnexpectedClosed);
 }
@@ -61,6 +62,13 @@ bool SessionRequests::Authenticate(const ConnectionContext& context) {
   }
 }
 
+void SessionRequests::Begin() {
+  wishes_.BeginSession();
+  policy_flags_ = wishes_.policy_flags | (wishes_.images ? eVeskPolicyFlag_Images : 0);
+  if (wishes_.images_told) SetPolicyFlags({}, eVeskPolicyFlag_Images, 0);
+  RequestDeviceList();
+}
+
 void SessionRequests::Ping() {
   Message::Message message = NewRequest(Message::Request::Ping);
   message.mutable_request()->mutable_ping()->set_timestamp(GetNowMicroseconds());
@@ -90,7 +98,7 @@ uint32_t SessionRequests::SaveConfigValue(const char* key, const VESK_VARIANT& v
   return Send(message);
 }
 
-void SessionRequests::SetPolicyFlags(const VeskDevice* device, uint32_t set, uint32_t clear) {
+void SessionRequests::SetPolicyFlags(const Serial& device, uint32_t set, uint32_t clear) {
   uint32_t old = policy_flags_;
   uint32_t flags = 0;
   do flags = set | (old & ~clear);
@@ -104,7 +112,8 @@ void SessionRequests::SetPolicyFlags(const VeskDevice* device, uint32_t set, uin
 }
 
 void SessionRequests::SetPause(bool pause) {
-  if (!(policy_flags_ & eVeskPolicyFlag_AllowPauseResume)) throw api_exception(eVeskRS_InvalidArgument);
+  if (!(policy_flags_ & granted_ & eVeskPolicyFlag_AllowPauseResume))
+    throw api_exception(eVeskRS_InvalidArgument);
   Message::Message message;
   message.set_kind(Message::Message::Request);
   message.mutable_request()->set_type(Message::Request::Pipeline);
@@ -112,7 +121,7 @@ void SessionRequests::SetPause(bool pause) {
   Send(message);
 }
 
-void SessionRequests::SetClassifierThresholds(const VeskDevice* device, float init, float kill) {
+void SessionRequests::SetClassifierThresholds(const Serial& device, float init, float kill) {
   Message::Message message = NewRequest(Message::Request::ClassifierThresholds, device);
   Message::ClassifierThresholds& thresholds = *message.mutable_request()->mutable_classifier_thresholds();
   thresholds.set_init_threshold(init);
@@ -120,7 +129,7 @@ void SessionRequests::SetClassifierThresholds(const VeskDevice* device, float in
   Send(message);
 }
 
-void SessionRequests::SetDeviceHints(const VeskDevice* device, const char* const* hints) {
+void SessionRequests::SetDeviceHints(const Serial& device, const char* const* hints) {
   Message::Message message = NewRequest(Message::Request::DeviceHints, device);
   for (; *hints; ++hints) {
     if (message.request().device_hints_size() == kMostNames) throw api_exception(eVeskRS_InvalidArgument);
@@ -133,6 +142,15 @@ void SessionRequests::SetSubscriptions(const std::set<std::string>& serials) {
   Message::Message message = NewRequest(Message::Request::SubscribedEvents);
   for (const std::string& serial : serials) message.mutable_request()->add_subscribed_devices(serial);
   Send(message);
+}
+
+void SessionRequests::SendWaiting(KnownDevice& device) {
+  for (std::vector<Message::Message>& waiting = device.waiting; !waiting.empty();
+       waiting.erase(waiting.begin())) {
+    waiting.front().mutable_request()->set_client_id(client_id_);
+    waiting.front().mutable_request()->set_request_number(next_request_id_++);
+    Send(waiting.front());
+  }
 }
 
 void SessionRequests::TelemetryProfiling(const VESK_TELEMETRY_DATA& data) {

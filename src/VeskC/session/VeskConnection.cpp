@@ -145,7 +145,7 @@ std::shared_ptr<VeskSession> VeskConnection::FindService(TimePoint deadline) {
     for (const auto& slot : slots) {
       auto session = slot->session();
       if (session && session->Poll({})) {
-        if (session->IsAuthenticated()) Establish(slot);
+        if (session->IsAuthenticated()) Establish(slot, *session);
         return session;
       }
       slot->Connect();
@@ -162,11 +162,16 @@ std::shared_ptr<VeskSession> VeskConnection::FindService(TimePoint deadline) {
   return nullptr;
 }
 
-void VeskConnection::Establish(const std::shared_ptr<PortSlot>& slot) {
+void VeskConnection::Establish(const std::shared_ptr<PortSlot>& slot, VeskSession& session) {
   VESK_LOG_DEBUG(console, "Established connection to port: {}", slot->port);
   {
-    const std::lock_guard lock(current_mutex_);
-    current_ = slot;
+    // The session begins with the wishes that came before this, and later ones find it.
+    const auto wishes_lock = LockWishes();
+    {
+      const std::lock_guard lock(current_mutex_);
+      current_ = slot;
+    }
+    session.Begin();
   }
   Slots others;  // end without the lock
   const std::lock_guard lock(slots_mutex_);
@@ -296,18 +301,21 @@ bool VeskConnection::GetDeviceTemperatures(const VeskDevice* device, const float
 
 eVeskRS VeskConnection::SubscribeEvents(const std::string& serial) {
   ApiCallScope scope("SubscribeEvents");
+  const auto lock = LockWishes();
   RequireSession()->SubscribeEvents(serial);
   return scope.Return(eVeskRS_Success);
 }
 
 eVeskRS VeskConnection::UnsubscribeEvents(const std::string& serial) {
   ApiCallScope scope("UnsubscribeEvents");
+  const auto lock = LockWishes();
   RequireSession()->UnsubscribeEvents(serial);
   return scope.Return(eVeskRS_Success);
 }
 
 eVeskRS VeskConnection::SetPrimaryDevice(const std::string& serial, bool unsubscribe_others) {
   ApiCallScope scope("SetPrimaryDevice");
+  const auto lock = LockWishes();
   RequireSession()->SetPrimaryDevice(serial, unsubscribe_others);
   return scope.Return(eVeskRS_Success);
 }
@@ -376,27 +384,41 @@ eVeskRS VeskConnection::GetPointMapping(VESK_POINT_MAPPING* buffer, uint64_t* si
 
 // ---- Requests ----
 
+std::unique_lock<std::mutex> VeskConnection::LockWishes() const {
+  if (IsForeign()) throw api_exception(eVeskRS_NotConnected);  // whoever had it locked may not exist here
+  return std::unique_lock(context_->wishes.mutex);
+}
+
+Wishes::Serial VeskConnection::SerialOf(const VeskDevice* device, VeskSession* session) const {
+  if (device) return device->state().serial;
+  return session && context_->multi_device() ? session->devices().chosen() : std::nullopt;
+}
+
 template <typename Request>
 void VeskConnection::ForDevice(const VeskDevice* device, Request request) const {
+  const auto lock = LockWishes();
   const auto session = RequireSession();
-  Reference<VeskDevice> primary;
-  if (!device && context_->multi_device()) primary = session->devices().Find(session->devices().primary());
-  request(*session, device ? device : primary.get());
+  request(*session, SerialOf(device, session.get()));
 }
 
 void VeskConnection::SetPolicyFlags(const VeskDevice* device, uint64_t set, uint64_t clear, bool remember) {
   ApiCallScope scope("SetPolicyFlags");
-  if (remember) context_->RememberPolicyFlags(set, clear);
-  context_->RememberImages(set, clear);
-  ForDevice(device, [&](VeskSession& session, const VeskDevice* about) {
-    session.requests().SetPolicyFlags(about, static_cast<uint32_t>(set), static_cast<uint32_t>(clear));
-  });
+  const auto lock = LockWishes();
+  const auto session = GetSession();
+  const Wishes::Serial about = SerialOf(device, session.get());
+  // Without a session, the next one begins with them.
+  Wishes& wishes = context_->wishes;
+  if (remember) wishes.policy_flags = static_cast<uint32_t>(set & ~clear);
+  wishes.WantImages(context_->multi_device() ? about : std::nullopt, set, clear);
+  if (!session) throw api_exception(eVeskRS_NotConnected);
+  session->requests().SetPolicyFlags(about, static_cast<uint32_t>(set), static_cast<uint32_t>(clear));
   scope.Return();
 }
 
 void VeskConnection::GetTrackingMode(const VeskDevice* device) {
   ApiCallScope scope("GetTrackingMode");
-  ForDevice(device, [](VeskSession& session, const VeskDevice* about) { session.GetTrackingMode(about); });
+  ForDevice(device,
+            [](VeskSession& session, const Wishes::Serial& about) { session.GetTrackingMode(about); });
   scope.Return();
 }
 
@@ -407,7 +429,7 @@ void VeskConnection::SetPause(bool pause) {
 }
 
 void VeskConnection::SetClassifierThresholds(const VeskDevice* device, float init, float kill) {
-  ForDevice(device, [&](VeskSession& session, const VeskDevice* about) {
+  ForDevice(device, [&](VeskSession& session, const Wishes::Serial& about) {
     for (const float threshold : {init, kill})
       if (!(threshold >= 0 && threshold <= 1)) throw api_exception(eVeskRS_InvalidArgument);
     session.requests().SetClassifierThresholds(about, init, kill);
@@ -415,7 +437,7 @@ void VeskConnection::SetClassifierThresholds(const VeskDevice* device, float ini
 }
 
 void VeskConnection::SetDeviceHints(const VeskDevice* device, const char* const* hints) {
-  ForDevice(device, [&](VeskSession& session, const VeskDevice* about) {
+  ForDevice(device, [&](VeskSession& session, const Wishes::Serial& about) {
     session.requests().SetDeviceHints(about, hints);
   });
 }

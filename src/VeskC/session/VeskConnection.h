@@ -12,6 +12,7 @@
 
 #include "VeskC/VeskC.h"
 #include "VeskC/session/ServerEndpointConfig.h"
+#include "VeskC/session/Wishes.h"
 #include "VeskC/shared/VeskDevice.h"
 #include "utility/Value.h"
 
@@ -110,7 +111,7 @@ class VeskConnection : public std::enable_shared_from_this<VeskConnection> {
   /// Looks at all addresses until a session has an event: the service has accepted the login, or tells why it
   /// doesn't. Empty when the time is up.
   std::shared_ptr<VeskSession> FindService(TimePoint deadline);
-  void Establish(const std::shared_ptr<PortSlot>& slot);
+  void Establish(const std::shared_ptr<PortSlot>& slot, VeskSession& session);
   void Reopen();
 
   std::shared_ptr<PortSlot> CurrentSlot() const;
@@ -118,8 +119,12 @@ class VeskConnection : public std::enable_shared_from_this<VeskConnection> {
   std::shared_ptr<VeskSession> GetSession() const;
   /// Throws `eVeskRS_NotConnected`.
   std::shared_ptr<VeskSession> RequireSession() const;
-  /// Calls `request` with the session and the device. A null device becomes the primary one for applications
+  /// Held while a wish is changed and told.
+  std::unique_lock<std::mutex> LockWishes() const;
+  /// The device that a request is about, for the service. A null one becomes the primary one for applications
   /// that tell devices apart; the others leave the choice to the service.
+  Wishes::Serial SerialOf(const VeskDevice* device, VeskSession* session) const;
+  /// Calls `request` with the session and the device, while no other wish is told.
   template <typename Request>
   void ForDevice(const VeskDevice* device, Request request) const;
   /// Null when none is known.

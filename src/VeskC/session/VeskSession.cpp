@@ -1,5 +1,6 @@
 #include "VeskC/session/VeskSession.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "DataStructures/Version.h"
@@ -51,7 +52,7 @@ VeskSession::VeskSession(std::shared_ptr<ConnectionContext> context,
                          std::shared_ptr<glue::IPCEndPoint> endpoint)
     : context_(std::move(context)),
       endpoint_(std::move(endpoint)),
-      requests_(endpoint_, context_->policy_flags(),
+      requests_(endpoint_, context_->wishes,
                 [this] {
                   queue_.Add([this] {
                     if (IsAuthenticated()) RaiseConnectionLost();
@@ -156,7 +157,7 @@ void VeskSession::HandleEvent(const Message::Event& event, uint32_t device_id) {
     case Message::Event::Frame:
       return HandleFrame(event.frame(), device_id);
     case Message::Event::Policy:  // has changed: the answer tells how
-      return requests_.SetPolicyFlags(nullptr, 0, 0);
+      return requests_.SetPolicyFlags({}, 0, 0);
     case Message::Event::Device:
       return HandleDevices(event.devices(), event.more_devices());
     case Message::Event::Calibration:
@@ -206,11 +207,10 @@ void VeskSession::HandleLogin(const Message::Response& response) {
   requests_.SetClientId(login.client_id());
   HandleHeartbeat(login.heartbeat());
   event_.Raise(eVeskEventType_Connection, 0, VESK_CONNECTION_EVENT{login.connection_flags()});
-  Try([this] {  // the service may have gone already
-    if (requests_.policy_flags() & eVeskPolicyFlag_Images)
-      requests_.SetPolicyFlags(nullptr, eVeskPolicyFlag_Images, 0);
-    requests_.RequestDeviceList();
-  });
+}
+
+void VeskSession::Begin() {
+  Try([this] { requests_.Begin(); });  // the service may have gone already
 }
 
 void VeskSession::Refuse(eVeskRS reason) {
@@ -311,12 +311,32 @@ void VeskSession::HandleDevices(const Message::DeviceList& first, const Message:
   for (const Message::DeviceList* part : {&first, &more})
     for (const Message::Device& device : part->devices()) list.push_back(&device);
 
-  for (const DeviceTable::Change& change : devices_.Update(list)) {
+  for (const DeviceTable::Change& change : UpdateDevices(list)) {
     queue_.Add([this, change] { Tell(change); });
     if (change.kind != DeviceTable::Change::Lost) continue;
     // Even when the application has let the queue fill up, the device has to go.
     if (!queue_.Add([this, id = change.device->id] { Remove(id); })) Remove(change.device->id);
   }
+}
+
+std::vector<DeviceTable::Change> VeskSession::UpdateDevices(const std::vector<const Message::Device*>& list) {
+  Wishes& wishes = context_->wishes;
+  const std::lock_guard lock(wishes.mutex);
+  const std::set<std::string> subscribed = devices_.subscriptions();
+  auto changes = devices_.Update(list);
+  const auto serial_of = [](const DeviceTable::Change& change) { return change.device->state().serial; };
+  const bool resubscribe = std::any_of(changes.begin(), changes.end(), [&](const auto& change) {
+    const bool comes_or_goes =
+        change.kind == DeviceTable::Change::Attached || change.kind == DeviceTable::Change::Lost;
+    return comes_or_goes && subscribed.count(serial_of(change)) != 0;
+  });
+  Try([&] {
+    if (resubscribe) SendSubscriptions(subscribed);
+    for (const DeviceTable::Change& change : changes)
+      if (change.kind == DeviceTable::Change::Attached)
+        requests_.SendWaiting(wishes.devices[serial_of(change)]);
+  });
+  return changes;
 }
 
 void VeskSession::Tell(const DeviceTable::Change& change) {
@@ -348,8 +368,7 @@ void VeskSession::Tell(const DeviceTable::Change& change) {
 
 void VeskSession::Remove(uint32_t device_id) {
   histories_.Remove(device_id);
-  if (devices_.Remove(device_id))
-    Try([this] { ChangeSubscriptions([this] { return devices_.subscriptions(); }); });
+  devices_.Remove(device_id);
 }
 
 void VeskSession::ReceiveImages() {
@@ -370,19 +389,33 @@ void VeskSession::ReceiveImages() {
   endpoint_->DropStaleMessages();
 }
 
-void VeskSession::GetTrackingMode(const VeskDevice* device) {
-  if (const auto asked = devices_.Find(devices_.IdOf(device)))
+void VeskSession::GetTrackingMode(const Wishes::Serial& device) {
+  if (const auto asked = devices_.Find(device ? devices_.FindId(*device) : devices_.primary()))
     asked->Update([](VeskDevice::State& state) { state.tracking_mode = eVeskTrackingMode_Unknown; });
   requests_.SetPolicyFlags(device, 0, 0);
 }
 
 template <typename Change>
 void VeskSession::ChangeSubscriptions(Change change) {
-  const std::lock_guard lock(subscription_mutex_);
+  const std::set<std::string> old = devices_.subscriptions();
+  change();
   try {
-    requests_.SetSubscriptions(change());
+    SendSubscriptions(old);
   } catch (const api_exception& failure) {
     throw api_exception(failure.code == eVeskRS_UnexpectedClosed ? eVeskRS_NotAvailable : failure.code);
+  }
+}
+
+/// With the images that are wanted of the new ones, since services only keep that for those who get the
+/// device.
+void VeskSession::SendSubscriptions(const std::set<std::string>& old) {
+  const std::set<std::string> subscribed = devices_.subscriptions();
+  requests_.SetSubscriptions(subscribed);
+  for (const std::string& serial : subscribed) {
+    const bool images = context_->wishes.WantsImages(serial);
+    if (old.count(serial) != 0 || images == context_->wishes.images_told) continue;
+    requests_.SetPolicyFlags(serial, images ? eVeskPolicyFlag_Images : 0,
+                             images ? 0 : eVeskPolicyFlag_Images);
   }
 }
 

@@ -3,7 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
-#include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -54,8 +54,11 @@ class VeskSession {
   const FrameHistories& histories() const { return histories_; }
   const PointMapping& points() const { return points_; }
 
+  // The rest is called with the mutex of the wishes held.
+  /// The first requests, once the service has accepted the login and the connection has taken the session.
+  void Begin();
   /// The service answers with the device's tracking mode, even when it is the old one.
-  void GetTrackingMode(const VeskDevice* device);
+  void GetTrackingMode(const Wishes::Serial& device);
   // These throw `eVeskRS_NotAvailable` when the service can't be told.
   void SubscribeEvents(const std::string& serial);
   void UnsubscribeEvents(const std::string& serial);
@@ -84,17 +87,18 @@ class VeskSession {
   void HandleTemperatures(const Message::DeviceTemperature& message, uint32_t device_id);
 
   void HandleDevices(const Message::DeviceList& first, const Message::DeviceList& more);
+  std::vector<DeviceTable::Change> UpdateDevices(const std::vector<const Message::Device*>& list);
   void Tell(const DeviceTable::Change& change);
   void Remove(uint32_t device_id);
 
   template <typename Change>
   void ChangeSubscriptions(Change change);
+  void SendSubscriptions(const std::set<std::string>& old);
 
   const std::shared_ptr<ConnectionContext> context_;
   const std::shared_ptr<glue::IPCEndPoint> endpoint_;
   graftwork::DispatchQueue queue_;  // events that have to wait for their poll
   SessionRequests requests_;
-  std::mutex subscription_mutex_;  // held while a request with all subscriptions is made and sent
   DeviceTable devices_;
   FrameHistories histories_;
   PointMapping points_;

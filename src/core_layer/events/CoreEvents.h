@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "DataStructures/CameraOrientation.h"
+#include "DataStructures/DeviceHints.h"
 #include "DataStructures/MaskConfig.h"
 #include "DataStructures/TrackingMode.h"
 #include "core_layer/events/DeviceInfo.h"
@@ -69,7 +70,7 @@ struct ConfigureTracking final : CoreRequest<ConfigureTracking> {
   std::optional<CameraOrientation> camera_orientation;
   std::optional<bool> images_on;
   std::optional<MaskConfig> image_mask;
-  std::optional<bool> auto_exposure_enabled;
+  std::optional<bool> auto_exposure_enabled;  ///< in some tracking mode; the device looks up its own
   std::optional<bool> frame_subtraction;
   std::optional<double> frame_rate;
   std::optional<bool> isp_enabled;
@@ -79,10 +80,10 @@ struct ConfigureTracking final : CoreRequest<ConfigureTracking> {
 };
 
 struct AggregateHintsUpdate final : CoreRequest<AggregateHintsUpdate> {
-  AggregateHintsUpdate(uint32_t device_id, std::vector<std::string> hints)
+  AggregateHintsUpdate(uint32_t device_id, DeviceHints hints)
       : Visitable(device_id), hints(std::move(hints)) {}
 
-  std::vector<std::string> hints;  ///< of all clients of the device
+  DeviceHints hints;
 };
 
 struct ClassifierThresholdsCoreEvent final : CoreRequest<ClassifierThresholdsCoreEvent> {
@@ -98,7 +99,6 @@ struct ClassifierThresholdsCoreEvent final : CoreRequest<ClassifierThresholdsCor
 struct DeviceTemperatureEvent;
 struct CoreHeadPoseEvent;
 struct CoreFiducialEvent;
-struct FramerateUpdate;
 struct TrackingStatus;
 struct CoreDeviceList;
 struct CoreIMUEvent;
@@ -112,7 +112,6 @@ class ICoreEventOutHandler {
   virtual void process(const DeviceTemperatureEvent& event) = 0;
   virtual void process(const CoreHeadPoseEvent& event) = 0;
   virtual void process(const CoreFiducialEvent& event) = 0;
-  virtual void process(const FramerateUpdate& event) = 0;
   virtual void process(const TrackingStatus& event) = 0;
   virtual void process(const CoreDeviceList& event) = 0;
   virtual void process(const CoreIMUEvent& event) = 0;
@@ -183,12 +182,6 @@ struct CoreFiducialEvent final : CoreReport<CoreFiducialEvent> {
 struct CoreHeadPoseEvent final : CoreReport<CoreHeadPoseEvent> {
   explicit CoreHeadPoseEvent(const HeadPoseEvent& event) : head_pose_event(event) {}
   HeadPoseEvent head_pose_event;
-};
-
-struct FramerateUpdate final : CoreReport<FramerateUpdate> {
-  FramerateUpdate(uint32_t device_id, double frame_rate) : device_id(device_id), frame_rate(frame_rate) {}
-  uint32_t device_id;
-  double frame_rate;  ///< that the device has accepted
 };
 
 struct DeviceTemperatureEvent final : CoreReport<DeviceTemperatureEvent> {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "Calibration/TransformSet.h"
+#include "Capture/CaptureDevice.h"
 #include "DataStructures/CameraOrientation.h"
 #include "DataStructures/TrackingMode.h"
 
@@ -28,6 +29,7 @@ struct DeviceInfo {
   int64_t baseline = 0;     ///< between the first two cameras, micrometres
   CameraOrientation camera_orientation = CameraOrientation::FixedNormal;
   TrackingMode tracking_mode = TrackingMode::Hmd;
+  OwnSettings own_settings;
   bool device_transform_is_available = false;
   bool device_transform_is_set = false;  ///< by a user
   bool device_transform_configurable = false;

@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <set>
 #include <thread>
@@ -354,6 +356,14 @@ TEST(Simulation, FileSaysWhichCamerasAreAttached) {
   list(R"({"model": "KVN"}, {"model": "TQ880", "serial": "B"})");
   EXPECT_EQ(attached(*cameras).back().path, "simulated/B");
   EXPECT_FALSE(capture.isOpened());
+
+  std::remove(file.c_str());
+  std::filesystem::create_symlink(file, file);  // is there, and can't be read
+  testing::internal::CaptureStdout();
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(attached(*cameras).size(), 2u);
+  const std::string told = testing::internal::GetCapturedStdout();
+  EXPECT_THAT(told, testing::HasSubstr(file + " can't be read: "));
+  EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 1);
   std::remove(file.c_str());
 }
 

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "../../recording/TestRecording.h"
+#include "Calibration/LegacyConvention.h"
 #include "Capture/camwright/Simulation.h"
 #include "Capture/fake/CaptureDevice.h"
 #include "config/Config.h"
@@ -116,6 +117,72 @@ TEST_F(PlaybackTest, KeepsThePaceOfTheRecording) {
   }
 }
 
+TEST_F(PlaybackTest, UsesTheCameraAsItWasRecordedUnlessAskedOtherwise) {
+  RecordingHeader header = MakeHeader();
+  Value calibration = Value::parse(header.calibration);
+  RecordedCamera camera;
+  camera.type = "Vesk Sensor 2";
+  camera.fps = 45;
+  camera.tracking_mode = TrackingMode::Hmd;
+  camera.add_to(calibration);
+  header.calibration = WriteJson(calibration);
+  WriteRecording<qm::Mp4RecordingFormat>(folder / "b.mp4", 4, header);
+  std::ofstream(folder / "b.json") << header.calibration;
+
+  FakeDeviceSettings named_mp4 = mp4(), described = raw();
+  named_mp4.video = "b.mp4";
+  described.calibration = "b.json";
+  for (FakeDeviceSettings settings : {named_mp4, described}) {
+    for (const bool asked : {false, true}) {
+      if (asked) {
+        settings.default_tracking_mode = TrackingMode::Screentop;
+        settings.characteristics.setFps(30);
+      }
+      CaptureDevice device(1, settings);
+      device.open();
+      EXPECT_EQ(device.get_device_type(), "Vesk Sensor 2");
+      EXPECT_EQ(device.default_tracking_mode(), asked ? TrackingMode::Screentop : TrackingMode::Hmd);
+      EXPECT_EQ(device.get_fps(), asked ? 30 : 45);
+      EXPECT_EQ(device.get_selection_attributes().framerate.options, std::vector{device.get_fps()});
+      EXPECT_TRUE(device.own_settings().frame_rate && device.own_settings().tracking_mode);
+    }
+  }
+  EXPECT_TRUE(CaptureDevice(1, mp4()).own_settings().frame_rate);
+  EXPECT_FALSE(CaptureDevice(1, mp4()).own_settings().tracking_mode);
+  EXPECT_FALSE(CaptureDevice(1, raw()).own_settings().frame_rate);
+}
+
+TEST_F(PlaybackTest, PutsImagesUprightAsItsCalibrationNeedsThem) {
+  struct Case {
+    std::optional<bool> recorded_inverted;
+    CameraOrientation orientation;
+    ImageTurn turn;
+    bool turns_calibration;
+  };
+  constexpr auto kNormal = CameraOrientation::FixedNormal, kInverted = CameraOrientation::FixedInverted;
+  for (const auto& [recorded_inverted, orientation, turn, turns_calibration] :
+       {Case{{}, kNormal, ImageTurn::None, false}, Case{{}, kInverted, ImageTurn::Exchange, false},
+        Case{false, kNormal, ImageTurn::None, false}, Case{false, kInverted, ImageTurn::Half, true},
+        Case{true, kNormal, ImageTurn::None, true}, Case{true, kInverted, ImageTurn::Half, false}}) {
+    RecordingHeader header = MakeHeader();
+    Value calibration = Value::parse(header.calibration);
+    RecordedCamera camera;
+    camera.inverted = recorded_inverted;
+    camera.add_to(calibration);
+    header.calibration = WriteJson(calibration);
+    WriteRecording<qm::Mp4RecordingFormat>(folder / "a.bin2", 1, header);
+
+    CaptureDevice device(1, mp4());
+    device.open();
+    const auto recorded = device.get_calibration()->clone();
+    EXPECT_EQ(device.own_settings().orientation.has_value(), recorded_inverted.has_value());
+    device.set_camera_orientation(orientation);
+    EXPECT_EQ(device.image_turn(), turn);
+    if (turns_calibration) recorded->Rotate180();
+    EXPECT_EQ(device.get_calibration()->as_vector(), recorded->as_vector());
+  }
+}
+
 TEST(Pacer, MakesUpForLateDeliveries) {
   using std::chrono::milliseconds;
   for (const int interval : {40, 2}) {  // as frames and as motion samples
@@ -191,7 +258,7 @@ TEST_F(PlaybackTest, MovesTheCamerasAsRecorded) {
     EXPECT_EQ(device.get_head_pose()(0, 1), -1);
     EXPECT_EQ(device.get_head_pose()(2, 3), 3);
     // Only the rig's calibration can follow.
-    const Matrix4 expected = calibration == rig ? Matrix4(device.get_head_pose()) : where;
+    const Matrix4 expected = calibration == rig ? ToLegacyConvention(device.get_head_pose()) : where;
     EXPECT_EQ(device.get_calibration()->get_extrinsic_matrix(1), expected);
   }
 }

@@ -101,7 +101,7 @@ TEST(KvnCaptureDevice, TurnsItsCalibrationWithTheCamera) {
   it.camera->set_camera_orientation(CameraOrientation::FixedNormal);
   const auto upright = it.camera->get_calibration();
   const Point2 expected = Point2(639, 239) - upright->RectilinearToPixel(-ray, 1);
-  EXPECT_LT((inverted->RectilinearToPixel(ray, 0) - expected).norm(), 1.5);
+  EXPECT_LT((inverted->RectilinearToPixel(ray, 0) - expected).norm(), 0.01);
 }
 
 TEST(KvnCaptureDevice, IsOpenWithAllItsSettingsOrNotAtAll) {

@@ -104,6 +104,7 @@ TEST_F(Opening, GivesEveryModelItsFramesAndCalibration) {
     settings.usb_speed = expected.usb_speed;
     settings.calibration_version = expected.calibration_version;
     settings.firmware = expected.firmware;
+    settings.image_offsets = {6, -4, 2, -8};
     cameras = std::make_shared<camwright::simulation::Backend>();
     const auto camera = plug(settings);
     EXPECT_EQ(camera->get_device_type(), "UNKNOWN");
@@ -124,6 +125,10 @@ TEST_F(Opening, GivesEveryModelItsFramesAndCalibration) {
     EXPECT_THAT(frame->camera_offsets, ElementsAre(6, 2, -4, -8));
     EXPECT_FALSE(frame->dark);
 
+    const std::vector<double> rates = camera->get_selection_attributes().framerate.options;
+    EXPECT_GE(rates.back(), expected.fps);
+    for (const double rate : rates) EXPECT_TRUE(camera->set_fps(rate)) << rate;
+
     camera->set_camera_orientation(CameraOrientation::FixedInverted);
     EXPECT_EQ(camera->get_calibration_type(), expected.calibration);
     camera->close();
@@ -133,31 +138,43 @@ TEST_F(Opening, GivesEveryModelItsFramesAndCalibration) {
 
 TEST_F(Opening, ShowsThingsWhereTheCalibrationSays) {
   const vesk::Point2 ray(0.4F, -0.25F);
+  bool inverted = false;
   const auto scene = [&](int, cv::Size size, double) {
     const float bend = std::atan(ray.norm()) / ray.norm() * static_cast<float>(size.width) / 2 / 1.3F;
     cv::Mat view(size, CV_8UC1, cv::Scalar(0));
-    cv::circle(view, {size.width / 2 + int(bend * ray.x()), size.height / 2 + int(bend * ray.y())}, 12, 255,
-               -1);
+    const vesk::Point2 place = vesk::Point2(size.width - 1, size.height - 1) / 2 + bend * ray;
+    cv::circle(view, cv::Point2f(place.x() * 16, place.y() * 16), 12 * 16, 255, -1, cv::LINE_8, 4);
+    if (inverted) cv::rotate(view, view, cv::ROTATE_180);
     return view;
   };
-  const std::pair<Model, int> cases[] = {{Model::Tq880, 3}, {Model::Tq880, 2}, {Model::Vesk2, 3},
-                                         {Model::Vesk2, 2}, {Model::Vesk2, 0}, {Model::MVista, 2}};
+  const std::pair<Model, int> cases[] = {{Model::Tq880, 3},  {Model::Tq880, 2},     {Model::Vesk2, 3},
+                                         {Model::Vesk2, 2},  {Model::Vesk2, 0},     {Model::MVista, 2},
+                                         {Model::MVista, 3}, {Model::DravikRig2, 3}};
   for (const auto& [model, version] : cases) {
-    Settings settings = Settings::of(model);
+    Settings settings = Settings::of(model, model == Model::DravikRig2 ? rig_serial_ : "");
     settings.calibration_version = version;
     cameras = std::make_shared<camwright::simulation::Backend>();
     const auto camera = plug(settings);
     simulated->set_scene(scene);
     ASSERT_TRUE(camera->open());
-    const cv::Mat both = camera->read()->matrix;
-    for (const int index : {0, 1}) {
-      const cv::Mat image = both.rowRange(index * both.rows / 2, (index + 1) * both.rows / 2 - 1) > 100;
-      const cv::Moments spot = cv::moments(image, true);
-      const vesk::Point2 seen(spot.m10 / spot.m00, spot.m01 / spot.m00);
-      const vesk::Point2 expected = camera->get_calibration()->RectilinearToPixel(ray, index);
-      // The legacy calibrations know that the sensors sit up to 4 pixels off, which the simulated ones don't.
-      EXPECT_LT((seen - expected).norm(), 6) << int(model) << " with version " << version << ": "
-                                             << seen.transpose() << " is not " << expected.transpose();
+    const Matrix4 beside = camera->get_calibration()->get_extrinsic_matrix(1);
+    for (const auto mount : {CameraOrientation::FixedNormal, CameraOrientation::FixedInverted}) {
+      SCOPED_TRACE(
+          fmt::format("model {}, version {}, {}", int(model), version, CameraOrientationToString(mount)));
+      camera->set_camera_orientation(mount);
+      inverted = mount == CameraOrientation::FixedInverted;
+      EXPECT_EQ(camera->image_turn(), inverted ? ImageTurn::Half : ImageTurn::None);
+      EXPECT_TRUE(camera->get_calibration()->get_extrinsic_matrix(1).isApprox(beside, 1e-5F));
+      camera->read();  // perhaps taken before
+      cv::Mat both = camera->read()->matrix;
+      if (inverted) cv::rotate(both, both, cv::ROTATE_180);
+      for (const int index : {0, 1}) {
+        const cv::Mat image = both.rowRange(index * both.rows / 2 + 1, (index + 1) * both.rows / 2 - 1) > 100;
+        const cv::Moments spot = cv::moments(image, true);
+        const vesk::Point2 seen(spot.m10 / spot.m00, spot.m01 / spot.m00 + 1);
+        const vesk::Point2 expected = camera->get_calibration()->RectilinearToPixel(ray, index);
+        EXPECT_LT((seen - expected).norm(), 1) << seen.transpose() << " is not " << expected.transpose();
+      }
     }
   }
 }

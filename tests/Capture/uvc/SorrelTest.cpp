@@ -63,6 +63,19 @@ TEST_F(Sorrel, LeavesTheLightAloneWhenToldTo) {
   const auto camera = open(R"({"use_current_sorrel_settings": "yes", "ir_alignment_optimised": true})");
   EXPECT_FALSE(camera->supports_auto_exposure());
   EXPECT_THAT(written(), ElementsAre("5=90", "3=768", "4=384", "102=1", "5=90", "3=768", "4=384"));
+  camera->reset_exposure();
+  SelectionAttributes attributes = camera->get_selection_attributes();
+  EXPECT_TRUE(camera->applySelectionAttributes(attributes));
+  EXPECT_THAT(written(), IsEmpty());
+
+  // Unless somebody asks for it, and until then.
+  attributes.frameSubtraction.value = true;
+  attributes.framerate.value = 45;
+  EXPECT_TRUE(camera->applySelectionAttributes(attributes));
+  EXPECT_THAT(written(), ElementsAre("vesk 18: 0e 64 03", "221=0", "107=0", "vesk 3: 02"));
+  attributes = camera->get_selection_attributes();
+  EXPECT_TRUE(camera->applySelectionAttributes(attributes));
+  EXPECT_THAT(written(), ElementsAre("vesk 3: 00"));
 }
 
 TEST_F(Sorrel, TakesWhatTheModelSelectionChose) {
@@ -91,7 +104,7 @@ TEST_F(Sorrel, FitsAnOldCalibrationToItsImages) {
   };
   EXPECT_THAT(offsets(), ElementsAre(10 - 383.5F, 30 - 383.5F, 20 - 383.5F, 40 - 383.5F));
   camera->set_camera_orientation(CameraOrientation::FixedInverted);
-  EXPECT_THAT(offsets(), ElementsAre(-21 - 383.5F, -41 - 383.5F, -11 - 383.5F, -31 - 383.5F));
+  EXPECT_THAT(offsets(), ElementsAre(-20 - 383.5F, -40 - 383.5F, -10 - 383.5F, -30 - 383.5F));
   camera->set_camera_orientation(CameraOrientation::FixedNormal);
   EXPECT_THAT(offsets(), ElementsAre(10 - 383.5F, 30 - 383.5F, 20 - 383.5F, 40 - 383.5F));
 }

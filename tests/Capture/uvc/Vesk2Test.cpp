@@ -110,6 +110,20 @@ TEST_F(Vesk2, KeepsExposureAndPulseWidthInTheirRange) {
   EXPECT_EQ(camera->get_led_pulse_width(), 1'000'000u);
   EXPECT_THAT(written(), ElementsAre("15=132", "15=1086", "15=5000", "103=162", "103=16130"));
 
+  // A frame that was on its way still reports the exposure before.
+  simulated->intercept([](Access& access) {
+    const double before = 5000;
+    if (access.write && access.number == camwright::CAP_PROP_EXPOSURE)
+      std::memcpy(access.data.data(), &before, sizeof before);
+    return true;
+  });
+  EXPECT_TRUE(camera->set_exposure(200'000, true));
+  EXPECT_TRUE(camera->read());
+  simulated->intercept({});
+  written();
+  EXPECT_TRUE(camera->set_exposure(5'000'000, true));
+  EXPECT_THAT(written(), ElementsAre("15=5000"));
+
   EXPECT_TRUE(camera->is_valid_fps(120.9));
   for (const double fps : {14.9, 121.0, 65'566.0}) EXPECT_FALSE(camera->is_valid_fps(fps)) << fps;
   EXPECT_NEAR(camera->gamma_corrected_intensity(0), 0.0003676, 1e-6);
@@ -130,9 +144,7 @@ TEST_F(Vesk2, TurnsItsCalibrationWithTheMount) {
                                distortion);
     return Point2(pixels[0].x, pixels[0].y);
   };
-  const auto placement = [&] { return camera->get_calibration()->get_extrinsic_matrix(1); };
   const Point2 upright = pixel();
-  const Matrix4 beside = placement();
   EXPECT_LT((upright - reference()).norm(), 1e-3);
 
   const auto before = camera->get_calibration();
@@ -140,16 +152,16 @@ TEST_F(Vesk2, TurnsItsCalibrationWithTheMount) {
   camera->set_camera_orientation(CameraOrientation::FixedNormal);
   EXPECT_EQ(camera->get_calibration(), before);
   camera->set_camera_orientation(CameraOrientation::FixedInverted);
-  const Matrix4 inverted = placement();
-  EXPECT_FALSE(inverted.isApprox(beside));
+  const auto inverted = camera->get_calibration();
+  EXPECT_NE(inverted, before);
   camera->set_camera_orientation(CameraOrientation::Automatic);
-  EXPECT_EQ(placement(), inverted);
+  EXPECT_EQ(camera->get_calibration(), inverted);
 
   camera->close();
   ASSERT_TRUE(camera->open());
-  EXPECT_EQ(placement(), inverted);
+  EXPECT_EQ(camera->image_turn(), ImageTurn::Half);
   camera->set_camera_orientation(CameraOrientation::FixedNormal);
-  EXPECT_EQ(placement(), beside);
+  EXPECT_EQ(camera->image_turn(), ImageTurn::None);
   EXPECT_EQ(pixel(), upright);
 }
 

@@ -115,6 +115,7 @@ TEST(TrackedHand, ExtendsFingersWithHysteresis) {
        {std::pair(1.0, true), {1.05, true}, {1.15, false}, {0.95, false}, {0.85, true}}) {
     bend(weighted);
     tracked.hand = hand;
-    EXPECT_EQ(tracked.updateExtended(1), extended) << weighted;
+    tracked.updateExtended();
+    EXPECT_EQ(tracked.extended[1], extended) << weighted;
   }
 }

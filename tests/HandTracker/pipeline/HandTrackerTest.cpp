@@ -28,11 +28,13 @@ class ToldCamera : public PlainCamera {
   bool supports_auto_exposure() const override { return has_auto_exposure; }
   void reset_exposure() override { ++exposure_resets; }
   void set_camera_orientation(CameraOrientation orientation) override { orientations.push_back(orientation); }
+  ImageTurn image_turn() const override { return turn; }
   std::shared_ptr<Calibration> get_calibration() const override { return calibration; }
 
   bool has_auto_exposure = false;
   int exposure_resets = 0;
   std::vector<CameraOrientation> orientations;
+  ImageTurn turn = ImageTurn::None;
   std::shared_ptr<Calibration> calibration;
 };
 
@@ -173,6 +175,17 @@ TEST_F(HandTrackerTest, LaysBonesAlongTheJointsUnlessToldOtherwise) {
   }
 }
 
+/// A finger that is half bent stays as it was, so that it doesn't flicker.
+TEST_F(HandTrackerTest, RemembersWhichFingersAreExtended) {
+  left.emplace();
+  tracker->set_evaluator(model(always));
+  for (const auto& [bend, extended] :
+       {std::pair(0.1, 1u), {0.8, 1u}, {1.2, 0u}, {0.8, 0u}, {0.1, 1u}, {0.8, 1u}}) {
+    left->index_bend = bend;
+    EXPECT_EQ(next().at(0).hands()[0].digits[1].is_extended + 0, extended) << bend;
+  }
+}
+
 TEST_F(HandTrackerTest, LetsANewModelTakeOver) {
   EXPECT_FALSE(tracker->has_evaluator());
   EXPECT_TRUE(next().empty());
@@ -237,7 +250,7 @@ TEST_F(HandTrackerTest, AdjustsTheExposureWhereItShould) {
   tracker->set_evaluator(model(never));
   for (int i = 0; i < 3; ++i) next();
   EXPECT_EQ(exposure_steps, 0);
-  tracker->set_auto_exposure_enabled(true);
+  tracker->set_auto_exposure_enabled(true, TrackingMode::Desktop);
   for (int i = 0; i < 3; ++i) next();
   EXPECT_EQ(exposure_steps, 1);
   EXPECT_EQ(errorOf([&] { next(3); }),
@@ -256,11 +269,17 @@ TEST_F(HandTrackerTest, TellsModelsAndCameraWhatChanges) {
   next();
   tracker->set_evaluator(std::move(evaluators[1]));
 
-  tracker->set_camera_orientation(CameraOrientation::Automatic, camera);  // without a calibration
   frame->matrix.at<uint8_t>(0, 0) = 9;
+  camera->turn = ImageTurn::Exchange;
+  tracker->set_camera_orientation(CameraOrientation::Automatic, camera);  // without a calibration
   tracker->preprocess(*frame);
-  EXPECT_EQ(frame->matrix.at<uint8_t>(479, 1279), 9) << "still inverted";
+  EXPECT_EQ(frame->matrix.at<uint8_t>(240, 0), 9) << "the images have changed places";
+  camera->turn = ImageTurn::Half;
+  tracker->set_camera_orientation(CameraOrientation::FixedInverted, camera);
+  tracker->preprocess(*frame);
+  EXPECT_EQ(frame->matrix.at<uint8_t>(239, 1279), 9) << "the images are turned";
 
+  camera->turn = ImageTurn::None;
   camera->calibration = someCalibration();
   tracker->set_camera_orientation(CameraOrientation::FixedNormal, camera);
   tracker->set_classifier_thresholds(0.25f, 0.75f);
@@ -270,7 +289,7 @@ TEST_F(HandTrackerTest, TellsModelsAndCameraWhatChanges) {
     EXPECT_EQ(model->kill_threshold, 0.75f);
   }
   tracker->preprocess(*frame);
-  EXPECT_EQ(frame->matrix.at<uint8_t>(479, 1279), 9) << "upright";
+  EXPECT_EQ(frame->matrix.at<uint8_t>(239, 1279), 9) << "upright";
   tracker->set_image_mask({0.5f, 0, 0, 0, 0}, nullptr);
   tracker->preprocess(*frame);
   EXPECT_EQ(cv::countNonZero(frame->matrix), 0);
@@ -284,7 +303,7 @@ TEST_F(HandTrackerTest, TellsModelsAndCameraWhatChanges) {
   EXPECT_EQ(errorOf([&] { tracker->set_classifier_thresholds(0, 0); }), refusal);
   EXPECT_THAT(camera->orientations,
               ElementsAre(CameraOrientation::FixedInverted, CameraOrientation::Automatic,
-                          CameraOrientation::FixedNormal));
+                          CameraOrientation::FixedInverted, CameraOrientation::FixedNormal));
 }
 
 TEST_F(HandTrackerTest, RunsModelsSideBySide) {

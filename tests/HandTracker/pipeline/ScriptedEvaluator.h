@@ -17,6 +17,7 @@ struct ScriptedHand {
   float presence = 1;
   float variance = -3;
   Eigen::Vector3d position = Eigen::Vector3d::Zero();  ///< millimetres
+  double index_bend = 0;                               ///< of the finger's middle joint, in radians
 };
 
 /// The output of a model that sees these hands at rest.
@@ -29,6 +30,7 @@ inline PoseData poseOf(const std::optional<ScriptedHand>& left, const std::optio
     CapsuleHand hand;
     if (!is_left) hand.basis.col(0) = -hand.basis.col(0);
     hand.position = seen->position;
+    if (seen->index_bend != 0) hand.fingerAngles[1][0] = seen->index_bend;
     hand.update();
     const Eigen::Matrix<float, 3, HandJoints::kCount> joints = hand.getJointPositions().points / 1000;
     float* const shape = &values[kShapes + (is_left ? 0 : kShape)];

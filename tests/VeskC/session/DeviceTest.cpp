@@ -4,7 +4,9 @@
 #include <random>
 #include <set>
 
+#include "Calibration/KbRad4.h"
 #include "Client.h"
+#include "VeskC/session/CalibrationQueries.h"
 #include "VeskC/session/DeviceTable.h"
 #include "VeskCProtobuf/vesk_message.pb.h"
 
@@ -193,6 +195,22 @@ TEST_F(Devices, AnswerFromTheirCalibration) {
   EXPECT_THROW(connection.ExtrinsicCameraMatrix(nullptr, 0, matrix), std::runtime_error);
   EXPECT_EQ(matrix[0], 1);
   EXPECT_EQ(matrix[1], 0);
+}
+
+/// A service that sends no extrinsics leaves them to the client, which must find each camera where it is.
+TEST(CalibrationQueries, FindCamerasFromEveryOrigin) {
+  qm::KbRad4Camera second;
+  second.translation = {-0.064F, 0, 0.01F};
+  const qm::KbRad4 calibration({qm::KbRad4Camera(), second});
+  const Eigen::Vector4f point(30, 400, -60, 1);  // as camera 0 sees it
+  for (const CoordinateFrame origin : {CoordinateFrame::VeskLegacy, CoordinateFrame::CamZero}) {
+    for (const int camera : {0, 1}) {
+      Matrix4 from_origin;
+      GetExtrinsicMatrix({}, &calibration, origin, static_cast<uint8_t>(camera), from_origin.data());
+      const Eigen::Vector4f told = calibration.get_transform_to(origin).value() * point;
+      EXPECT_LT((from_origin * told - calibration.get_extrinsic_matrix(camera) * point).norm(), 1e-3);
+    }
+  }
 }
 
 TEST(DeviceTable, GivesEachCalibrationAnIdOnce) {

@@ -310,6 +310,87 @@ TEST(VeskSession, TellsOfTheConnectionBeforeItsLoss) {
   }
 }
 
+/// The service hears last what was wanted last, whatever the moment.
+TEST(VeskSession, BeginsWithWhatIsWantedByThen) {
+  for (const bool images : {true, false}) {
+    Service service("");  // lets logins wait
+    service.Start();
+    Client client;
+    const auto want_images = [&](bool wanted) {
+      EXPECT_EQ(FailureOf([&] {
+                  client.connection->SetPolicyFlags(nullptr, wanted ? 2 : 0, wanted ? 0 : 2, true);
+                }),
+                "NotConnected");
+    };
+    want_images(!images);
+    client.connection->OpenConnection();
+    EXPECT_EQ(client.Poll(20), "none");
+    EXPECT_THAT(service.Hear(), HasSubstr("type: Authenticate"));
+    want_images(images);
+    service.Say(Service::kWelcome);
+    EXPECT_EQ(client.Poll(), "connection 5");
+    if (images) {
+      EXPECT_THAT(service.Hear(), HasSubstr("policy_set: 2 policy_clear: 0"));
+    }
+    EXPECT_THAT(service.Hear(), HasSubstr("type: Device "));
+  }
+}
+
+TEST_F(LoggedIn, PausesOnlyWhereTheServiceLetsIt) {
+  VeskConnection& connection = *client.connection;
+  connection.SetPolicyFlags(nullptr, 8, 0, true);
+  EXPECT_EQ(FailureOf([&] { connection.SetPause(true); }), "") << "the service hasn't told yet";
+  for (const auto& [policy, failure] : {std::pair("0", "InvalidArgument"), {"8", ""}}) {
+    service.Say(fmt::format("kind: Response response {{ type: Policy result: 0 policy: {} }}", policy));
+    while (client.Poll() != fmt::format("policy {}", policy)) continue;
+    connection.SetPolicyFlags(nullptr, 8, 0, true);
+    EXPECT_EQ(FailureOf([&] { connection.SetPause(true); }), failure);
+  }
+}
+
+/// An application that tells devices apart keeps them open while the service restarts.
+TEST(VeskSession, TellsWishesWhenTheirDeviceIsThere) {
+  Service service;
+  service.Start();
+  Client client(eVeskClientCapability_MultiDeviceAware);
+  VeskConnection& connection = *client.connection;
+  connection.OpenConnection();
+  EXPECT_EQ(client.Poll(), "connection 5");
+  service.Say(kTwoCameras);
+  EXPECT_EQ(client.Poll(), "device 1 status 1 @1");
+  VeskDevice* const a = connection.FindDevice(1);
+  VeskDevice* const b = connection.FindDevice(2);
+  connection.SetPolicyFlags(nullptr, 2, 0, true);
+  connection.SetPolicyFlags(b, 0, 2, true);
+  service.Stop();
+  while (client.Poll() != "lost") continue;
+  while (service.Hear().find("device_serial: \"B\"") == std::string::npos) continue;
+
+  service.Start();
+  EXPECT_EQ(client.Poll(), "connection 5");
+  const char* const hints[] = {"one", nullptr};
+  connection.SetPrimaryDevice("A", false);
+  connection.SetPolicyFlags(nullptr, 4, 0x100, true);
+  connection.SetPolicyFlags(nullptr, 0x100, 4, true);
+  connection.GetTrackingMode(a);
+  connection.SetDeviceHints(a, hints);
+  connection.SetClassifierThresholds(a, 0, 1);
+  EXPECT_THAT(service.Hear(), HasSubstr("type: Authenticate"));
+  EXPECT_THAT(service.Hear(), HasSubstr("type: Device "));
+  EXPECT_THAT(service.Hear(), HasSubstr("subscribed_devices: \"A\""));
+  service.Say(kTwoCameras);
+  EXPECT_EQ(client.Poll(), "device 1 status 1 @1");
+  connection.SubscribeEvents("B");
+  for (const char* const request :
+       {"subscribed_devices: \"A\"", "policy_set: 258 policy_clear: 4", "policy_set: 0 policy_clear: 0",
+        "device_hints: \"one\"", "kill_threshold: 1", "subscribed_devices: \"A\" subscribed_devices: \"B\""})
+    EXPECT_THAT(service.Hear(), HasSubstr(request));
+  connection.RequestConfigValue("k");
+  EXPECT_THAT(service.Hear(), HasSubstr("type: Config ")) << "no images of B";
+  a->Release();
+  b->Release();
+}
+
 /// To those that tell devices apart, a null device is the primary one.
 TEST(VeskSession, NamesThePrimaryDevice) {
   Service service;

@@ -18,15 +18,15 @@ namespace {
 class Application {
  public:
   explicit Application(const std::filesystem::path& folder) {
-    std::filesystem::create_directory(folder / "lib");
+    std::filesystem::create_directories(folder / "lib/openxr");
     std::filesystem::copy(LAYER_FILE, folder / "lib");
-    std::filesystem::copy(LAYER_MANIFEST, folder / "lib");
+    std::filesystem::copy(LAYER_MANIFEST, folder / "lib/openxr");
     std::filesystem::copy_file(CLIENT_FILE, folder / "lib" / "libVeskC.so");
     std::ofstream(folder / "lib" / "client_config.json") << vesk::test::RunningService::kClientSettings;
     std::ofstream(folder / "runtime.json")
         << R"({"file_format_version": "1.0.0", "runtime": {"library_path": ")" << RUNTIME_FILE << "\"}}";
     setenv("XR_RUNTIME_JSON", (folder / "runtime.json").c_str(), 1);
-    setenv("XR_API_LAYER_PATH", (folder / "lib").c_str(), 1);
+    setenv("XR_API_LAYER_PATH", (folder / "lib/openxr").c_str(), 1);
     setenv("XR_ENABLE_API_LAYERS", "XR_APILAYER_ZORVALITH_hand_tracking", 1);
     setenv("appdata", folder.c_str(), 1);
 
