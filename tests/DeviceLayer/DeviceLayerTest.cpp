@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <stdlib.h>
 
+#include <future>
 #include <stdexcept>
 
 #include "../Capture/PlainCamera.h"
@@ -89,13 +90,18 @@ TEST(DeviceLayer, OneDeviceThatFailsStopsNoOther) {
 TEST(DeviceLayer, FindsADeviceAgainThatWasTakenOutWhileItOpenedAnother) {
   const auto manager = std::make_shared<Manager>();
   const auto second = std::make_shared<Device>([] { return true; });
-  manager->devices[1] = std::make_shared<Device>([&] { return manager->devices.erase(2) == 1; });
+  std::promise<void> taken_out;
+  manager->devices[1] = std::make_shared<Device>([&] {
+    manager->devices.erase(2);
+    taken_out.set_value();
+    return true;
+  });
   manager->devices[2] = second;
   DeviceLayer layer({manager}, false, false);
-  layer.NotifyDeviceHasChanged();
+  taken_out.get_future().wait();
   EXPECT_THAT(layer.GetDevices(), ElementsAre(Key(1)));
 
-  manager->devices[2] = second;
+  manager->devices[2] = second;  // before anybody has looked
   layer.NotifyDeviceHasChanged();
   EXPECT_THAT(layer.GetDevices(), ElementsAre(Key(1), Key(2)));
 }
