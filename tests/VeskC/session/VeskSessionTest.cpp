@@ -362,9 +362,9 @@ TEST(VeskSession, TellsWishesWhenTheirDeviceIsThere) {
   VeskDevice* const b = connection.FindDevice(2);
   connection.SetPolicyFlags(nullptr, 2, 0, true);
   connection.SetPolicyFlags(b, 0, 2, true);
+  while (service.Hear().find("device_serial: \"B\"") == std::string::npos) continue;
   service.Stop();
   while (client.Poll() != "lost") continue;
-  while (service.Hear().find("device_serial: \"B\"") == std::string::npos) continue;
 
   service.Start();
   EXPECT_EQ(client.Poll(), "connection 5");
