@@ -48,12 +48,15 @@ bool Wishes::KeepWaiting(const Message::Message& request) {
     waiting.push_back(request);
     return true;
   }
-  const Message::Request before = older->request();
+  const uint32_t old_set = older->request().policy_set();
+  const uint32_t old_clear = older->request().policy_clear();
   *older = request;
-  Message::Request& merged = *older->mutable_request();
-  if (merged.type() != Message::Request::Policy) return true;
-  merged.set_policy_set(merged.policy_set() | (before.policy_set() & ~merged.policy_clear()));
-  merged.set_policy_clear(merged.policy_clear() | (before.policy_clear() & ~request.request().policy_set()));
+  if (request.request().type() == Message::Request::Policy) {
+    const uint32_t set = request.request().policy_set();
+    const uint32_t clear = request.request().policy_clear();
+    older->mutable_request()->set_policy_set(set | (old_set & ~clear));
+    older->mutable_request()->set_policy_clear(clear | (old_clear & ~set));
+  }
   return true;
 }
 
