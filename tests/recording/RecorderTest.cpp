@@ -66,6 +66,17 @@ TEST_F(RecorderTest, RecordsWhatTheCameraShows) {
   EXPECT_TRUE(exists(folder / "raw.bin_calibration.json"));
 }
 
+TEST_F(RecorderTest, MakesRecordingsOfOlderOnesThatPlayLikeThem) {
+  camera->set_camera_orientation(CameraOrientation::FixedInverted);
+  FakeDeviceSettings settings;
+  settings.video = record({"bin2"}, 1).at(0).path.filename();
+  fake::CaptureDevice copy(2, settings);
+  copy.open();
+  copy.set_camera_orientation(CameraOrientation::FixedInverted);
+  EXPECT_EQ(copy.image_turn(), camera->image_turn());
+  EXPECT_EQ(copy.get_calibration()->as_vector(), camera->get_calibration()->as_vector());
+}
+
 TEST_F(RecorderTest, StartsTheNextFileWhenOneIsComplete) {
   RecordingSettings settings{"bin2", "five.bin2"};
   settings.frame_count = 5;
