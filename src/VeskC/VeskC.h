@@ -40,6 +40,15 @@
 
 #include <stdbool.h>
 #include <stddef.h>
+ *
+ * The axes are the camera's own in every tracking mode: y is where it looks. Those of a Vesk Sensor 2 on a
+ * head are tilted by "mount_correction" in the service's settings.
+ *
+ *   On a table:   y up                     On a head:              y forward
+ *                 |                                               /
+ *                 +--- x to the right         x to the left  ----+
+ *                /                                               |
+ *               z towards the user                               z down
 #include <stdint.h>
 
 #include "DevicePID.h"
@@ -105,7 +114,9 @@ typedef struct VESK_QUATERNION {
   float w;
 } VESK_QUATERNION;
 
-/* A bone runs from the joint nearer to the body to the next one. */
+/* A bone runs from the joint nearer to the body to the next one. `rotation` turns it, and `orientation` the
+ * palm, from where they are when the hand lies palm down on a table and points away from the user: -z becomes
+ * the direction of the bone, y that out of the back of the hand. */
 typedef struct VESK_BONE {
   VESK_VECTOR prev_joint;
   VESK_VECTOR next_joint;
@@ -119,7 +130,7 @@ typedef struct VESK_DIGIT {
   __extension__ union {
     VESK_BONE bones[4];
     __extension__ struct {
-      VESK_BONE metacarpal;
+      VESK_BONE metacarpal; /* the thumb has none: its length is 0 */
       VESK_BONE proximal;
       VESK_BONE intermediate;
       VESK_BONE distal;
@@ -178,8 +189,8 @@ typedef enum eVeskClientCapability {
 } eVeskClientCapability;
 
 typedef enum eVeskTrackingOrigin {
-  eVeskTrackingOrigin_DeviceCenter = 0,
-  eVeskTrackingOrigin_PrimaryCamera = 1
+  eVeskTrackingOrigin_DeviceCenter = 0, /* midway between the cameras; a Dravik Rig 2 has axes of its own */
+  eVeskTrackingOrigin_PrimaryCamera = 1 /* the left camera */
 } eVeskTrackingOrigin;
 
 typedef struct VESK_CONNECTION_CONFIG {
