@@ -481,6 +481,8 @@ typedef struct VESK_IMAGE_EVENT {
 typedef struct VESK_POINT_MAPPING_CHANGE_EVENT {
   int64_t frame_id;
   int64_t timestamp;
+/* What the left and the right camera saw. The hands that were found there came before, with the same
+ * `frame_id`. */
   uint32_t point_count;
 } VESK_POINT_MAPPING_CHANGE_EVENT;
 
@@ -621,10 +623,22 @@ VESK_EXPORT void VeskDistortionCoeffs(VESK_CONNECTION connection, eVeskCameraSid
 VESK_EXPORT void VeskDistortionCoeffsEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                         eVeskCameraSide camera, float* dest);
 VESK_EXPORT void VeskDistortionCoeffsByIndex(VESK_CONNECTION connection, uint8_t camera, float* dest);
+/* Where a camera's image shows a position `p`, such as a joint of a hand:
+ *
+ *   VeskExtrinsicCameraMatrix(connection, eVeskCameraSide_Left, m);
+ *   x = m[0] * p.x + m[4] * p.y + m[8] * p.z + m[12];
+ *   y = m[1] * p.x + m[5] * p.y + m[9] * p.z + m[13];    not in front of the camera unless above 0
+ *   z = m[2] * p.x + m[6] * p.y + m[10] * p.z + m[14];
+ *   VESK_VECTOR ray = {-x / y, z / y, 1};
+ *   VESK_VECTOR pixel = VeskRectilinearToPixel(connection, eVeskCameraSide_Left, ray);
+ *
+ * Pixels count from the left and from the top. Without a connection to the service, these functions leave
+ * `dest` as it is and answer zeros for a pixel or a ray. */
+
 VESK_EXPORT void VeskDistortionCoeffsByIndexEx(VESK_CONNECTION connection, VESK_DEVICE device, uint8_t camera,
                                                float* dest);
 
-/* 16 floats. */
+/* 16 floats that take positions into the axes of one camera; the identity without a calibration. */
 VESK_EXPORT void VeskExtrinsicCameraMatrix(VESK_CONNECTION connection, eVeskCameraSide camera, float* dest);
 VESK_EXPORT void VeskExtrinsicCameraMatrixEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                              eVeskCameraSide camera, float* dest);
@@ -632,7 +646,8 @@ VESK_EXPORT void VeskExtrinsicCameraMatrixByIndex(VESK_CONNECTION connection, ui
 VESK_EXPORT void VeskExtrinsicCameraMatrixByIndexEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                                     uint8_t camera, float* dest);
 
-/* 16 floats: from viewing directions to places in an image. */
+/* 16 floats for an image that was straightened with its `distortion_matrix` and kept its size: the ray
+ * (x, y, 1) falls on its pixel (m[0] * x + m[12], m[10] * y + m[14]). The identity when that is unknown. */
 VESK_EXPORT void VeskScaleOffsetMatrix(VESK_CONNECTION connection, eVeskCameraSide camera, float* dest);
 VESK_EXPORT void VeskScaleOffsetMatrixEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                          eVeskCameraSide camera, float* dest);
@@ -640,7 +655,8 @@ VESK_EXPORT void VeskScaleOffsetMatrixByIndex(VESK_CONNECTION connection, uint8_
 VESK_EXPORT void VeskScaleOffsetMatrixByIndexEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                                 uint8_t camera, float* dest);
 
-/* A pixel (x, y) and the ray (x, y, 1) that falls on it; NaN without a calibration. */
+/* A pixel (x, y) and the ray (x, y, 1) that falls on it; NaN without a calibration. No rays are known for the
+ * pixels of a Dravik Rig 2. */
 VESK_EXPORT VESK_VECTOR VeskPixelToRectilinear(VESK_CONNECTION connection, eVeskCameraSide camera,
                                                VESK_VECTOR pixel);
 VESK_EXPORT VESK_VECTOR VeskPixelToRectilinearEx(VESK_CONNECTION connection, VESK_DEVICE device,
