@@ -584,11 +584,16 @@ VESK_EXPORT eVeskRS VeskOpenDevice(VESK_DEVICE_REF reference, VESK_DEVICE* devic
 VESK_EXPORT void VeskCloseDevice(VESK_DEVICE device);
 VESK_EXPORT eVeskRS VeskGetDeviceInfo(VESK_DEVICE device, VESK_DEVICE_INFO* info);
 VESK_EXPORT eVeskRS VeskGetDeviceCameraCount(VESK_DEVICE device, uint8_t* count);
-/* Whether the service has been told where the device sits within what it is mounted in. */
+/* Whether the service itself knows where the device sits within what it is mounted in. */
 VESK_EXPORT bool VeskDeviceTransformAvailable(VESK_DEVICE device);
-/* 16 floats that take hands to where they are relative to what the device is mounted in. For headsets that
- * is in metres. The "headset_name" of the connection's metadata serves where the service has been told
- * nothing; without either, hands become relative to the primary camera. */
+/* 16 floats that take hands to where they are relative to what the device is mounted in: for a headset in
+ * metres, with x to the right, y up and z backwards. Where the service knows nothing, the "headset_name" of
+ * the connection's metadata serves:
+ *
+ *   "Pico Neo 3", "VIVE Focus 3", "A8140", "A81E0", "A8E50"   with a TQ880 or a Vesk Sensor 2
+ *   "VRX", "Quest 2", "Quest 3"                               with a Vesk Sensor 2
+ *
+ * With any other name or camera, hands only become relative to the primary camera, still in millimetres. */
 VESK_EXPORT eVeskRS VeskGetDeviceTransform(VESK_DEVICE device, float* transform);
 VESK_EXPORT eVeskRS VeskGetDeviceFrameRate(VESK_CONNECTION connection, float* frame_rate);
 VESK_EXPORT eVeskRS VeskGetDeviceFrameRateEx(VESK_CONNECTION connection, VESK_DEVICE device,
@@ -709,8 +714,18 @@ VESK_EXPORT eVeskRS VeskSetClassifierThresholds(VESK_CONNECTION connection, floa
                                                 float kill_threshold);
 VESK_EXPORT eVeskRS VeskSetClassifierThresholdsEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                                   float init_threshold, float kill_threshold);
-/* What the application is doing, so that the service can choose a fitting model: up to 1000 texts, of a
- * megabyte together. A null pointer ends the list. To be told again when the service comes back. */
+/* What the application is doing, so that the service can set up the camera and choose a model. Up to 1000
+ * texts, of a megabyte together; a null pointer ends the list. What can't be followed is passed over: where
+ * two hints contradict each other, the later one.
+ *
+ *   "fast_hand_motion", "low_resource_usage"   the camera's highest or lowest frame rate
+ *   "high_background_illumination"             takes the light of the surroundings out of the images
+ *   "hand_on_object", "microgestures", "user_input", "high_hand_fidelity" or "ultra_performance_mode"
+ *                                              a model that is made for it
+ *   "model_tag:TAG", "model_id:NUMBER"         a model with that tag or number
+ *   "app_immersive", "app_passthrough", "straight_index_fingers", "ambient"
+ *                                              change nothing in this version
+ */
 VESK_EXPORT eVeskRS VeskSetDeviceHints(VESK_CONNECTION connection, VESK_DEVICE device,
                                        const char* const* hints);
 /* Answered by events that carry the request's id, but not by the service of this version. `request_id` may be
