@@ -17,7 +17,7 @@
  *
  * Hundreds of events come in a second, and those that nobody polls wait. An application that polls once for
  * each picture it draws goes on, with a time-out of 0, until it gets eVeskRS_Timeout. One that doesn't poll
- * for seconds loses the oldest frames and images, but nothing else.
+ * for seconds loses the oldest frames, images, motion and markers, but nothing else.
  *
  * One thread at a time polls a connection. What an event points to stays valid until the next poll, or until
  * the connection is closed. All other functions may be called from any thread. A forked child can't use its
@@ -27,6 +27,12 @@
  * eVeskClientCapability_MultiDeviceAware, and open and subscribe to devices as their device events come; they
  * come again after each connection event. A null device stands for the connection's primary device, and the
  * functions without "Ex" always mean that one: the service's choice, or what VeskSetPrimaryDevice was told.
+ * An application that chooses has no primary device before that call: functions answer as if there were no
+ * camera, policy flags and tracking modes are set for all devices that it has subscribed to, hints and
+ * thresholds for one of them.
+ *
+ * When the service comes back, it still knows the tracking modes, and images come again from those devices
+ * that gave them. All else has ended: subscriptions, the primary device, hints, thresholds, a pause.
  *
  * The service fills the same records, so both share this header. It is plain C. Every record is packed: no
  * padding anywhere, so a 64-bit member may stand at any address. Copy such members, take no pointers or
@@ -196,8 +202,8 @@ typedef enum eVeskTrackingOrigin {
 typedef struct VESK_CONNECTION_CONFIG {
   uint32_t size;  /* bytes of this record that are filled in; the others count as zero */
   uint32_t flags; /* eVeskClientCapability bits */
-  /* Null, or a JSON object with "tracking_server_ip", "tracking_server_port" or "tracking_server_pipe_name".
-   */
+  /* Null, or a JSON object: "tracking_server_ip" and "tracking_server_port", which need each other, or
+   * "tracking_server_pipe_name". */
   const char* server_settings;
   uint32_t tracking_origin; /* eVeskTrackingOrigin: what positions are relative to */
 } VESK_CONNECTION_CONFIG;
@@ -270,7 +276,7 @@ typedef enum eVeskVersionPart VESK_ANY_NUMBER {
   eVeskVersionPart_ServerProtocol = 3
 } eVeskVersionPart;
 
-/* A sample of an application's own profiling; the service passes it on as it is. */
+/* A sample of an application's own profiling. The service of this version discards it. */
 typedef struct VESK_TELEMETRY_DATA {
   uint32_t value_1;
   uint64_t value_2;
@@ -290,7 +296,8 @@ typedef struct VESK_DEVICE_REF {
   uint32_t id;
 } VESK_DEVICE_REF;
 
-/* Bits, or one of the failures. News of them comes only with the next device that comes or goes. */
+/* Bits, or one of the failures. The service of this version only tells whether a device is streaming, and
+ * that together with other news of the devices. One that has gone has eVeskDeviceStatus_UnknownFailure. */
 typedef enum eVeskDeviceStatus {
   eVeskDeviceStatus_Streaming = 0x1,
   eVeskDeviceStatus_Paused = 0x2,
@@ -330,6 +337,7 @@ typedef enum eVeskTrackingMode VESK_ANY_NUMBER {
   eVeskTrackingMode_Unknown = 3 /* never given to applications */
 } eVeskTrackingMode;
 
+/* The service of this version does nothing for profiling, raw images, points and "all frames". */
 typedef enum eVeskPolicyFlag {
   eVeskPolicyFlag_Default = 0,
   eVeskPolicyFlag_Images = 0x2,
@@ -605,7 +613,7 @@ VESK_EXPORT eVeskRS VeskGetDeviceTemperatures(VESK_CONNECTION connection, const 
 VESK_EXPORT eVeskRS VeskGetDeviceTemperaturesEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                                 const float** temperatures, int32_t* count);
 /* Whose events the connection gets. Only for one that is aware of several devices.
- * To be called again for a device that was plugged in anew, and for all when the service comes back. */
+ * To be called again for a device that was plugged in anew. */
 VESK_EXPORT eVeskRS VeskSubscribeEvents(VESK_CONNECTION connection, VESK_DEVICE device);
 VESK_EXPORT eVeskRS VeskUnsubscribeEvents(VESK_CONNECTION connection, VESK_DEVICE device);
 VESK_EXPORT eVeskRS VeskSetPrimaryDevice(VESK_CONNECTION connection, VESK_DEVICE device,
@@ -692,8 +700,7 @@ VESK_EXPORT eVeskRS VeskGetPointMapping(VESK_CONNECTION connection, VESK_POINT_M
 /* ---- Tracking ---- */
 
 /* Answered by a policy event when images are switched, the tracking mode changes, or both masks are 0. What
- * is wanted of a device that isn't there, or not subscribed to, waits for that. When the service comes back,
- * images come again from those devices that gave them. */
+ * is wanted of a device that isn't there, or not subscribed to, waits for that. */
 VESK_EXPORT eVeskRS VeskSetPolicyFlags(VESK_CONNECTION connection, uint64_t set, uint64_t clear);
 VESK_EXPORT eVeskRS VeskSetPolicyFlagsEx(VESK_CONNECTION connection, VESK_DEVICE device, uint64_t set,
                                          uint64_t clear);
