@@ -40,12 +40,6 @@
  *
  * Positions and widths are in millimetres, velocities in millimetres per second, times in microseconds of
  * `VeskGetNow`, angles in radians. Matrices of 16 floats are stored column by column.
- */
-#ifndef VESK_C_H
-#define VESK_C_H
-
-#include <stdbool.h>
-#include <stddef.h>
  *
  * The axes are the camera's own in every tracking mode: y is where it looks. Those of a Vesk Sensor 2 on a
  * head are tilted by "mount_correction" in the service's settings.
@@ -55,6 +49,12 @@
  *                 +--- x to the right         x to the left  ----+
  *                /                                               |
  *               z towards the user                               z down
+ */
+#ifndef VESK_C_H
+#define VESK_C_H
+
+#include <stdbool.h>
+#include <stddef.h>
 #include <stdint.h>
 
 #include "DevicePID.h"
@@ -481,6 +481,8 @@ typedef struct VESK_IMAGE {
   uint32_t offset; /* of the first pixel in `data` */
 } VESK_IMAGE;
 
+/* What the left and the right camera saw. The hands that were found there came before, with the same
+ * `frame_id`. */
 typedef struct VESK_IMAGE_EVENT {
   VESK_FRAME_HEADER info;
   VESK_IMAGE image[2];
@@ -489,8 +491,6 @@ typedef struct VESK_IMAGE_EVENT {
 typedef struct VESK_POINT_MAPPING_CHANGE_EVENT {
   int64_t frame_id;
   int64_t timestamp;
-/* What the left and the right camera saw. The hands that were found there came before, with the same
- * `frame_id`. */
   uint32_t point_count;
 } VESK_POINT_MAPPING_CHANGE_EVENT;
 
@@ -623,6 +623,18 @@ VESK_EXPORT const char* VeskDevicePIDToString(uint32_t pid);
 
 /* ---- Calibration ---- */
 
+/* Where a camera's image shows a position `p`, such as a joint of a hand:
+ *
+ *   VeskExtrinsicCameraMatrix(connection, eVeskCameraSide_Left, m);
+ *   x = m[0] * p.x + m[4] * p.y + m[8] * p.z + m[12];
+ *   y = m[1] * p.x + m[5] * p.y + m[9] * p.z + m[13];    not in front of the camera unless above 0
+ *   z = m[2] * p.x + m[6] * p.y + m[10] * p.z + m[14];
+ *   VESK_VECTOR ray = {-x / y, z / y, 1};
+ *   VESK_VECTOR pixel = VeskRectilinearToPixel(connection, eVeskCameraSide_Left, ray);
+ *
+ * Pixels count from the left and from the top. Without a connection to the service, these functions leave
+ * `dest` as it is and answer zeros for a pixel or a ray. */
+
 /* Nine floats, row by row; NaN without a calibration. */
 VESK_EXPORT void VeskCameraMatrix(VESK_CONNECTION connection, eVeskCameraSide camera, float* dest);
 VESK_EXPORT void VeskCameraMatrixEx(VESK_CONNECTION connection, VESK_DEVICE device, eVeskCameraSide camera,
@@ -636,18 +648,6 @@ VESK_EXPORT void VeskDistortionCoeffs(VESK_CONNECTION connection, eVeskCameraSid
 VESK_EXPORT void VeskDistortionCoeffsEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                         eVeskCameraSide camera, float* dest);
 VESK_EXPORT void VeskDistortionCoeffsByIndex(VESK_CONNECTION connection, uint8_t camera, float* dest);
-/* Where a camera's image shows a position `p`, such as a joint of a hand:
- *
- *   VeskExtrinsicCameraMatrix(connection, eVeskCameraSide_Left, m);
- *   x = m[0] * p.x + m[4] * p.y + m[8] * p.z + m[12];
- *   y = m[1] * p.x + m[5] * p.y + m[9] * p.z + m[13];    not in front of the camera unless above 0
- *   z = m[2] * p.x + m[6] * p.y + m[10] * p.z + m[14];
- *   VESK_VECTOR ray = {-x / y, z / y, 1};
- *   VESK_VECTOR pixel = VeskRectilinearToPixel(connection, eVeskCameraSide_Left, ray);
- *
- * Pixels count from the left and from the top. Without a connection to the service, these functions leave
- * `dest` as it is and answer zeros for a pixel or a ray. */
-
 VESK_EXPORT void VeskDistortionCoeffsByIndexEx(VESK_CONNECTION connection, VESK_DEVICE device, uint8_t camera,
                                                float* dest);
 
