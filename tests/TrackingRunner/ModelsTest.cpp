@@ -181,7 +181,7 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   const std::vector<std::string> hints{"fast_hand_motion"};
   reload(std::nullopt, hints, std::nullopt);
   EXPECT_TRUE(diary.has("attributes 90")) << "a newer hint weighs more";
-  EXPECT_EQ(runner->getActiveHints(), hints);
+  EXPECT_TRUE(waitUntil([&] { return runner->getActiveHints() == hints; }));
 
   // Also one that no hint would choose, but none that the camera doesn't have.
   push<FramerateMessage>(45.0);

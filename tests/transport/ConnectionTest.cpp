@@ -248,6 +248,9 @@ TEST(Connection, DeliversWhatAPeerHasAskedForBeforeItLeft) {
 }
 
 TEST(Connection, EndsRatherThanSendHalfAFrameWhenMemoryIsShort) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "The sanitizers need memory themselves";
+#endif
   Service service;
   RawClient client(service);
   service.diary.first(1);
