@@ -1,23 +1,11 @@
-#include <dlfcn.h>
-#include <pthread.h>
-
-#include <cerrno>
 #include <cmath>
 #include <fstream>
 
 #include "Fixture.h"
 #include "core_layer/CoreLayer.h"
 #include "support/ErrorOf.h"
+#include "support/NoThreads.h"
 #include "support/WaitUntil.h"
-
-/// Whether the system is out of threads.
-static std::atomic<bool> no_threads = false;
-
-extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*run)(void*),
-                              void* argument) noexcept {
-  static const auto real = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
-  return no_threads ? EAGAIN : real(thread, attributes, run, argument);
-}
 
 namespace vesk::test {
 namespace {
