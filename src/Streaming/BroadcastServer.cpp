@@ -26,8 +26,8 @@ namespace {
 using AsioConfig = websocketpp::config::asio;
 
 /// A client may ask for something and leave at once. The library would end its connection when an answer
-/// can't be written, with all that hasn't been read yet. Here it waits for that answer, and the reader ends the
-/// connection.
+/// can't be written, with all that hasn't been read yet. Here it waits on for that answer, and only the
+/// reader ends the connection.
 class Transport : public websocketpp::transport::asio::connection<AsioConfig::transport_config> {
  public:
   using connection::connection;
