@@ -276,7 +276,7 @@ class DiaryResources : public TrackingRunner::ResourceCreator {
 
   const std::shared_ptr<DiaryHandTracker> hand_tracker;
   std::function<void(float)> exposure_step;
-  std::function<void()> on_search;  ///< for a model; set before it begins
+  std::function<void()> on_search;     ///< for a model; set before it begins
   std::atomic<int> installations = 0;  ///< of models
   std::vector<ModelInfo> models{modelNamed("first")};
   std::vector<ModelInfo> own_models{modelNamed("own")};
