@@ -4,6 +4,7 @@
 #include <opencv2/core.hpp>
 #include <utility>
 
+#include "HandTracker/preprocessing/Orientation.h"
 #include "log/Log.h"
 
 namespace vesk::tracking_runner {
@@ -21,7 +22,7 @@ cv::Mat firstUprightImage(const ImageFrame& frame, ImageTurn turn) {
   const int rows = frame.matrix.rows / frame.image_count;
   const int first = turn == ImageTurn::None ? 0 : frame.image_count - 1;
   cv::Mat image = frame.matrix.rowRange(first * rows, (first + 1) * rows).clone();
-  if (turn == ImageTurn::Half) cv::flip(image, image, -1);
+  if (turn == ImageTurn::Half) turnHalf(image);
   return image;
 }
 

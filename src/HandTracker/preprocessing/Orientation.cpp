@@ -7,9 +7,9 @@
 namespace vesk {
 
 /// From both ends, eight pixels at a time: one by one takes eight times as long.
-void Reorient::apply(ImageFrame& frame) {
-  uint8_t* first = frame.begin();
-  uint8_t* last = frame.end();
+void turnHalf(cv::Mat& image) {
+  uint8_t* first = image.data;
+  uint8_t* last = first + image.total();
   for (; last - first >= 16; first += 8, last -= 8) {
     uint64_t front = 0, back = 0;
     std::memcpy(&front, first, 8);
@@ -21,6 +21,8 @@ void Reorient::apply(ImageFrame& frame) {
   }
   std::reverse(first, last);
 }
+
+void Reorient::apply(ImageFrame& frame) { turnHalf(frame.matrix); }
 
 void ImageSwap::apply(ImageFrame& frame) {
   const int rows = frame.height() / 2;

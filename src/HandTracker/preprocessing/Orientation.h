@@ -8,6 +8,9 @@
 
 namespace vesk {
 
+/// Turns an image by 180 degrees whose rows follow one another without gaps.
+void turnHalf(cv::Mat& image);
+
 /// Turns all images together by 180 degrees, so that they also change places.
 class Reorient : public IPreProcessingOperation {
  public:
