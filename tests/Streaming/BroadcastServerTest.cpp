@@ -1,4 +1,6 @@
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <array>
@@ -7,6 +9,8 @@
 #include <asio/read_until.hpp>
 #include <asio/streambuf.hpp>
 #include <asio/write.hpp>
+#include <atomic>
+#include <cerrno>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -21,6 +25,15 @@
 #include "Streaming/BroadcastServerHost.h"
 #include "Streaming/StreamPayloadEncoder.h"
 #include "support/WaitUntil.h"
+
+/// How many threads the system still grants.
+static std::atomic<int> threads_left = 10000;
+
+extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*run)(void*),
+                              void* argument) noexcept {
+  static const auto real = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+  return threads_left-- > 0 ? real(thread, attributes, run, argument) : EAGAIN;
+}
 
 namespace vesk {
 namespace {
@@ -342,6 +355,12 @@ TEST(BroadcastServerHost, IsFoundWhileItLivesAndSurvivesABusyPort) {
   EXPECT_EQ(Client().ask(R"({"type":"SubscribeFrameMetrics"})"),
             R"({"status":0,"type":"SubscribeFrameMetrics"})")
       << "it goes on trying";
+}
+
+TEST(BroadcastServerHost, FailsWhenThreadsAreMissing) {
+  threads_left = 3;
+  EXPECT_THROW(BroadcastServerHost(), std::system_error);  // and doesn't wait for those three
+  threads_left = 10000;
 }
 
 TEST(BroadcastServer, ServesThreadsThatComeAndGo) {
