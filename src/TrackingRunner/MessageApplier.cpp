@@ -158,7 +158,7 @@ void MessageApplier::turnCamera(CameraOrientation orientation) {
     const std::lock_guard lock(state_.mutex);
     state_.status.camera_orientation = orientation;
   }
-  frames_.forgetUndistortion();
+  frames_.noteTurn();
   state_.reportStatus(Reason::OrientationChanged);
 }
 

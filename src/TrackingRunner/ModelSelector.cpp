@@ -230,17 +230,19 @@ void ModelSelector::startSwitch(TrackingMode mode, bool renew) {
   finishSwitch();
   state_.messages.holdModel();
   is_switching_ = true;
+  const auto change = [=] {
+    switchModel(mode, renew);
+    is_switching_ = false;
+    state_.messages.push(std::make_shared<ControlMessage<Message::Wake>>());
+  };
   try {
     thread_ = platform::Thread("model switch", [=] {
-      switchModel(mode, renew);
-      is_switching_ = false;
-      state_.messages.push(std::make_shared<ControlMessage<Message::Wake>>());
+      change();
       state_.stop.pause(kPauseBetweenSwitches);
       state_.messages.releaseModel();
     });
-  } catch (const std::system_error& error) {
-    VESK_LOG_ERROR(console, "The model can't be switched: {}", error.what());
-    is_switching_ = false;
+  } catch (const std::system_error&) {
+    change();  // No thread could be had, so the frames wait for the model.
     state_.messages.releaseModel();
   }
 }

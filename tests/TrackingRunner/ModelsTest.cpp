@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "TrackingRunner/Fixture.h"
+#include "support/NoThreads.h"
 #include "support/WaitUntil.h"
 
 namespace vesk::test {
@@ -81,6 +82,16 @@ TEST_F(ModelSelectionTest, SwitchesWhileFramesGoOn) {
   push<ReloadMessage>(true);
   EXPECT_TRUE(diary.has("7 model", 2));
   EXPECT_EQ(diary.countOf("model second"), 1);
+
+  // Also without a thread for it: then the frames wait.
+  resources->models = {modelNamed("third")};
+  no_threads = true;
+  push<ReloadMessage>(true);
+  EXPECT_TRUE(diary.has("7 model", 3));
+  no_threads = false;
+  EXPECT_EQ(activeModel(), "third");
+  diary.clear();
+  EXPECT_TRUE(diary.has("7 hands"));
 }
 
 TEST_F(ModelSelectionTest, TellsThatTheOldModeHoldsWhenNoModelServesANewOne) {
@@ -181,7 +192,7 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   const std::vector<std::string> hints{"fast_hand_motion"};
   reload(std::nullopt, hints, std::nullopt);
   EXPECT_TRUE(diary.has("attributes 90")) << "a newer hint weighs more";
-  EXPECT_EQ(runner->getActiveHints(), hints);
+  EXPECT_TRUE(waitUntil([&] { return runner->getActiveHints() == hints; }));
 
   // Also one that no hint would choose, but none that the camera doesn't have.
   push<FramerateMessage>(45.0);
