@@ -1,6 +1,4 @@
-#include <dlfcn.h>
 #include <gtest/gtest.h>
-#include <pthread.h>
 #include <unistd.h>
 
 #include <array>
@@ -9,8 +7,6 @@
 #include <asio/read_until.hpp>
 #include <asio/streambuf.hpp>
 #include <asio/write.hpp>
-#include <atomic>
-#include <cerrno>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -24,16 +20,8 @@
 #include "Metrics/StatsCounterSet.h"
 #include "Streaming/BroadcastServerHost.h"
 #include "Streaming/StreamPayloadEncoder.h"
+#include "support/NoThreads.h"
 #include "support/WaitUntil.h"
-
-/// How many threads the system still grants.
-static std::atomic<int> threads_left = 10000;
-
-extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*run)(void*),
-                              void* argument) noexcept {
-  static const auto real = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
-  return threads_left-- > 0 ? real(thread, attributes, run, argument) : EAGAIN;
-}
 
 namespace vesk {
 namespace {
@@ -360,7 +348,7 @@ TEST(BroadcastServerHost, IsFoundWhileItLivesAndSurvivesABusyPort) {
 TEST(BroadcastServerHost, FailsWhenThreadsAreMissing) {
   threads_left = 3;
   EXPECT_THROW(BroadcastServerHost(), std::system_error);  // and doesn't wait for those three
-  threads_left = 10000;
+  threads_left = 1000000;
 }
 
 TEST(BroadcastServer, ServesThreadsThatComeAndGo) {
