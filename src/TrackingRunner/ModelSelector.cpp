@@ -220,6 +220,7 @@ void ModelSelector::useMode(TrackingMode mode) {
     before = state_.status;
     state_.status.tracking_mode = mode;
   }
+  state_.recording.setTrackingMode(mode);
   state_.switchAutoExposure();
   const bool is_off = before.auto_exposure_enabled && !state_.currentStatus().auto_exposure_enabled;
   if (is_off && before.tracking_mode != mode)
@@ -230,17 +231,19 @@ void ModelSelector::startSwitch(TrackingMode mode, bool renew) {
   finishSwitch();
   state_.messages.holdModel();
   is_switching_ = true;
+  const auto change = [=] {
+    switchModel(mode, renew);
+    is_switching_ = false;
+    state_.messages.push(std::make_shared<ControlMessage<Message::Wake>>());
+  };
   try {
     thread_ = platform::Thread("model switch", [=] {
-      switchModel(mode, renew);
-      is_switching_ = false;
-      state_.messages.push(std::make_shared<ControlMessage<Message::Wake>>());
+      change();
       state_.stop.pause(kPauseBetweenSwitches);
       state_.messages.releaseModel();
     });
-  } catch (const std::system_error& error) {
-    VESK_LOG_ERROR(console, "The model can't be switched: {}", error.what());
-    is_switching_ = false;
+  } catch (const std::system_error&) {
+    change();  // No thread could be had, so the frames wait for the model.
     state_.messages.releaseModel();
   }
 }

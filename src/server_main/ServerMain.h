@@ -29,8 +29,8 @@ class ServerMain {
  public:
   /// Reads "ServerConfig.json" beside the program on top of the settings. Throws when a part can't be made.
   explicit ServerMain(ServerListeningSettings settings = {});
-  /// Stops. Waits for a camera's new firmware, but for no client's request: what one that is still at work may
-  /// use is left to it.
+  /// Stops. Waits for a camera's new firmware, but for no client's request: what one that is still at work
+  /// may use is left to it.
   ~ServerMain();
   ServerMain(const ServerMain&) = delete;
   ServerMain& operator=(const ServerMain&) = delete;

@@ -109,6 +109,7 @@ class DiaryCamera : public PlainCamera {
   }
 
   std::shared_ptr<Calibration> get_calibration() const override { return std::atomic_load(&calibration); }
+  void set_camera_orientation(CameraOrientation wanted) override { orientation = wanted; }
   bool is_device_transform_configurable() const override { return true; }
   bool set_device_transform(const Eigen::Matrix4f&) override { return note("transform", 1); }
 
@@ -123,6 +124,7 @@ class DiaryCamera : public PlainCamera {
   std::atomic<bool> open = true;
   std::atomic<bool> silent = false;
   std::atomic<bool> ended = false;
+  std::atomic<CameraOrientation> orientation = CameraOrientation::FixedNormal;
   std::shared_ptr<Calibration> calibration = std::make_shared<qm::KbRad4>(std::vector<qm::KbRad4Camera>(2));
   // Set before the runner starts.
   std::function<std::shared_ptr<ImageFrame>()> on_read;
@@ -274,7 +276,7 @@ class DiaryResources : public TrackingRunner::ResourceCreator {
 
   const std::shared_ptr<DiaryHandTracker> hand_tracker;
   std::function<void(float)> exposure_step;
-  std::function<void()> on_search;  ///< for a model; set before it begins
+  std::function<void()> on_search;     ///< for a model; set before it begins
   std::atomic<int> installations = 0;  ///< of models
   std::vector<ModelInfo> models{modelNamed("first")};
   std::vector<ModelInfo> own_models{modelNamed("own")};

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "TrackingRunner/Fixture.h"
+#include "support/NoThreads.h"
 #include "support/WaitUntil.h"
 
 namespace vesk::test {
@@ -81,6 +82,16 @@ TEST_F(ModelSelectionTest, SwitchesWhileFramesGoOn) {
   push<ReloadMessage>(true);
   EXPECT_TRUE(diary.has("7 model", 2));
   EXPECT_EQ(diary.countOf("model second"), 1);
+
+  // Also without a thread for it: then the frames wait.
+  resources->models = {modelNamed("third")};
+  no_threads = true;
+  push<ReloadMessage>(true);
+  EXPECT_TRUE(diary.has("7 model", 3));
+  no_threads = false;
+  EXPECT_EQ(activeModel(), "third");
+  diary.clear();
+  EXPECT_TRUE(diary.has("7 hands"));
 }
 
 TEST_F(ModelSelectionTest, TellsThatTheOldModeHoldsWhenNoModelServesANewOne) {
@@ -120,6 +131,24 @@ TEST_F(ModelSelectionTest, KeepsNobodyWaitingForModelsThatNobodyWantsAnyMore) {
   reload(TrackingMode::Hmd, std::nullopt, std::nullopt);  // overtaken
   reload(TrackingMode::Screentop, std::nullopt, std::nullopt);
   EXPECT_TRUE(diary.has("7 model")) << "who was overtaken hears which mode holds";
+}
+
+TEST_F(ModelSelectionTest, ModelsSideBySideGetTheCalibrationThatHoldsWhenTheyBegin) {
+  struct Model : DiaryEvaluator {
+    explicit Model(std::shared_ptr<const Calibration>& calibration)
+        : DiaryEvaluator(modelNamed("own")), calibration(calibration) {}
+    void setCameraCalibration(const std::shared_ptr<const Calibration>& latest) override {
+      calibration = latest;
+    }
+    std::shared_ptr<const Calibration>& calibration;
+  };
+  std::shared_ptr<const Calibration> calibration;
+  std::vector<std::unique_ptr<IEvaluator>> models;
+  models.push_back(std::make_unique<Model>(calibration));
+  start();
+  push<EnableMultiModelModeMessage>(std::move(models), std::vector{MultiModelEntry{8, 7, "own", {}}});
+  EXPECT_TRUE(diary.has("devices changed"));
+  EXPECT_EQ(calibration, camera->calibration);
 }
 
 TEST_F(ModelSelectionTest, GivesTheThresholdsOfClientsToEveryModel) {
@@ -181,7 +210,7 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   const std::vector<std::string> hints{"fast_hand_motion"};
   reload(std::nullopt, hints, std::nullopt);
   EXPECT_TRUE(diary.has("attributes 90")) << "a newer hint weighs more";
-  EXPECT_EQ(runner->getActiveHints(), hints);
+  EXPECT_TRUE(waitUntil([&] { return runner->getActiveHints() == hints; }));
 
   // Also one that no hint would choose, but none that the camera doesn't have.
   push<FramerateMessage>(45.0);

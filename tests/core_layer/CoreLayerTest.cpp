@@ -1,23 +1,11 @@
-#include <dlfcn.h>
-#include <pthread.h>
-
-#include <cerrno>
 #include <cmath>
 #include <fstream>
 
 #include "Fixture.h"
 #include "core_layer/CoreLayer.h"
 #include "support/ErrorOf.h"
+#include "support/NoThreads.h"
 #include "support/WaitUntil.h"
-
-/// Whether the system is out of threads.
-static std::atomic<bool> no_threads = false;
-
-extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*run)(void*),
-                              void* argument) noexcept {
-  static const auto real = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
-  return no_threads ? EAGAIN : real(thread, attributes, run, argument);
-}
 
 namespace vesk::test {
 namespace {
@@ -150,9 +138,9 @@ TEST_F(CoreLayerTest, KeepsTheThresholdsOfACameraThatComesBack) {
   core->SetClassifierThresholds(1, 0.5, 0.25);
   devices.set({});
   EXPECT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.empty(); }));
-  devices.set({{1, camera()}});
+  devices.set({{2, camera()}});  // at another port
   EXPECT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.size() == 1; }));
-  push<StartTracking>(1);
+  push<StartTracking>(2);
   EXPECT_TRUE(diary.has("first loaded with 0.5"));
 }
 
