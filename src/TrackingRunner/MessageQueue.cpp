@@ -9,9 +9,17 @@ namespace {
 
 bool isReload(const MessageQueue::Item& message) { return message->type() == Message::Reload; }
 
-bool changesModel(const MessageQueue::Item& message) {
-  return isReload(message) || message->type() == Message::EnableMultiModelMode ||
-         message->type() == Message::DisableMultiModelMode;
+bool waitsForModel(const MessageQueue::Item& message) {
+  switch (message->type()) {
+    case Message::Reload:
+    case Message::EnableMultiModelMode:
+    case Message::DisableMultiModelMode:
+    case Message::Exposure:
+    case Message::LedPulseWidth:
+      return true;
+    default:
+      return false;
+  }
 }
 
 }  // namespace
@@ -19,7 +27,7 @@ bool changesModel(const MessageQueue::Item& message) {
 void MessageQueue::push(Item message) {
   const std::lock_guard lock(mutex_);
   if (closed_) return;
-  const auto last = std::find_if(messages_.rbegin(), messages_.rend(), changesModel);
+  const auto last = std::find_if(messages_.rbegin(), messages_.rend(), waitsForModel);
   if (last != messages_.rend() && isReload(*last) && isReload(message)) {
     message = std::make_shared<ReloadMessage>(static_cast<const ReloadMessage&>(**last),
                                               static_cast<const ReloadMessage&>(*message));
@@ -31,7 +39,7 @@ void MessageQueue::push(Item message) {
 
 std::deque<MessageQueue::Item>::const_iterator MessageQueue::next() const {
   return std::find_if(messages_.begin(), messages_.end(),
-                      [this](const Item& message) { return !model_is_held_ || !changesModel(message); });
+                      [this](const Item& message) { return !model_is_held_ || !waitsForModel(message); });
 }
 
 MessageQueue::Item MessageQueue::take() {

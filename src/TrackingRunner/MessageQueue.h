@@ -14,9 +14,10 @@ namespace vesk::tracking_runner {
 /// What a runner has been asked to change and hasn't changed yet.
 ///
 /// Any thread pushes; the tracking thread takes the messages out one by one and applies them. While it
-/// switches to another model, messages that would change the model again wait, and all others pass them.
-/// Those that follow one another become one: only what was asked last counts, so that clients who change
-/// their minds faster than models load keep nobody waiting.
+/// switches to another model, messages that would change the model again wait, and so do those about
+/// exposure, which a new tracking mode may reset. All others pass them. Changes of the model that follow one
+/// another become one: only what was asked last counts, so that clients who change their minds faster than
+/// models load keep nobody waiting.
 class MessageQueue {
  public:
   using Item = std::shared_ptr<const Message>;
@@ -30,7 +31,7 @@ class MessageQueue {
   /// Waits for a message to apply, or until the queue is closed.
   void wait(std::chrono::milliseconds timeout);
 
-  /// Lets only those pass that don't change the model.
+  /// Lets only those pass that needn't wait for the model.
   void holdModel();
   void releaseModel();
   /// Drops all messages.

@@ -221,8 +221,9 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   EXPECT_THAT(runner->getActiveHints(), IsEmpty());
 }
 
-/// The choice passes the hint that waits for the switch to an earlier model.
-TEST_F(ModelSelectionTest, FollowsTheUserWhoAsksWhileAHintIsTakenOver) {
+/// The frame rate passes the hint that waits for the switch to an earlier model. The exposure waits, too: the
+/// tracking mode resets it.
+TEST_F(ModelSelectionTest, FollowsTheUserWhoAsksWhileTheModelChanges) {
   start();
   track();
   std::promise<void> found;
@@ -237,9 +238,12 @@ TEST_F(ModelSelectionTest, FollowsTheUserWhoAsksWhileAHintIsTakenOver) {
   push<FramerateMessage>(60.0);
   hints.valid.clear();
   reload(std::nullopt, hints, std::nullopt);
+  push<ExposureMessage>(Exposure{200, true});
   ASSERT_TRUE(diary.has("fps 60"));
   diary.clear();
   found.set_value();
+  EXPECT_TRUE(diary.has("forced exposure 200"));
+  EXPECT_EQ(diary.countOf("exposure of mode 0"), 1);
   EXPECT_TRUE(waitUntil([&] { return runner->getRequestedHints() == hints.requested; }));
   EXPECT_TRUE(diary.has("attributes 60", 2));
   EXPECT_EQ(diary.countOf("attributes 90"), 0);
