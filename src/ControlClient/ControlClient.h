@@ -19,6 +19,8 @@ class ControlClient {
  public:
   /// Connects. Throws when the service can't be reached within four seconds.
   ControlClient();
+  /// False once the service has ended.
+  bool IsConnected() const { return socket_->IsConnected(); }
 
   /// Waits for the reply, which may be an error; none when the time is up or the connection is lost. Replies
   /// are told apart by their type only, so one that comes too late answers the next request of its type.

@@ -160,8 +160,7 @@ bool WebsocketppClient::Connect() {
     state_ = State::connecting;
   }
   std::error_code error;
-  const bool isIpv6 = ip_.find(':') != std::string::npos;
-  const auto connection = endpoint_.get_connection("ws://" + (isIpv6 ? "[" + ip_ + "]" : ip_), error);
+  const auto connection = endpoint_.get_connection("ws://localhost", error);  // `Transport` has the address
   if (error) {
     setState(State::closed);
     VESK_LOG_ERROR(console, "ControlPanel get connection error: {}", error.message());

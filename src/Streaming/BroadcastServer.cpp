@@ -1,7 +1,6 @@
 #include "Streaming/BroadcastServer.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 #include <deque>
 #include <exception>
@@ -27,29 +26,20 @@ namespace {
 using AsioConfig = websocketpp::config::asio;
 
 /// A client may ask for something and leave at once. The library would end its connection when an answer
-/// can't be written, with all that hasn't been read yet. Here only the reader ends it.
+/// can't be written, with all that hasn't been read yet. Here it waits on for that answer, and only the
+/// reader ends the connection.
 class Transport : public websocketpp::transport::asio::connection<AsioConfig::transport_config> {
  public:
   using connection::connection;
-  /// Whether somebody takes the answers, as far as is known.
-  bool hasReader() const { return hasReader_; }
 
  protected:
   using connection::async_write;
   void async_write(const std::vector<websocketpp::transport::buffer>& frames,
                    websocketpp::transport::write_handler done) {
-    const auto finish = [this, keep = get_shared(), done = std::move(done)](const std::error_code& error) {
-      if (error) hasReader_ = false;
-      done({});
-    };
-    if (hasReader_)
-      connection::async_write(frames, finish);
-    else  // another attempt might never end
-      asio::post(get_socket().get_executor(), [finish] { finish({}); });
+    connection::async_write(frames, [done = std::move(done)](const std::error_code& error) {
+      if (!error) done(error);
+    });
   }
-
- private:
-  bool hasReader_ = true;
 };
 
 struct ServerConfig : AsioConfig {
@@ -59,10 +49,6 @@ struct ServerConfig : AsioConfig {
   /// What each connection also has; touched on the server's thread only.
   struct connection_base {
     std::deque<std::string> requests{};  ///< that aren't answered yet, the first of them in hand
-
-    // When the client has left before all was done that it had asked for:
-    std::shared_ptr<void> leave{};
-    std::chrono::steady_clock::time_point leaveEnds{};
   };
 };
 
@@ -95,9 +81,7 @@ using websocketpp::http::status_code::forbidden;
 constexpr int kMostPending = 4;          ///< messages of a kind that may wait for the server's thread
 constexpr size_t kMostUnsent = 4 << 20;  ///< bytes that a slow client may leave unread
 constexpr size_t kMostUnreadAnswers = 16 << 20;
-constexpr size_t kLongRequest = 4 << 10;  ///< bytes
-constexpr long kMostLeaves = 100;
-constexpr std::chrono::seconds kLeave{10};
+constexpr size_t kLongRequest = 4 << 10;   ///< bytes
 constexpr long kRetryDelay = 3000;         ///< milliseconds until a port that is taken is tried again
 constexpr float kLargestScaledSize = 200;  ///< pixels
 
@@ -268,40 +252,17 @@ void broadcast_server::beginRequest(const Connection& client) {
   });
 }
 
+/// What a client has asked for before it left is done all the same.
 void broadcast_server::endRequest(const Connection& client, const Answer& answer) {
   const auto connection = endpoint_->get_con_from_hdl(client);
   const bool isOpen = connection->get_state() == websocketpp::session::state::open;
+  if (isOpen) {
+    if (answer.subscription != nullptr) answer.subscription->add(client);
+    send_message(client, answer.text);
+  }
   connection->requests.pop_front();
-  if (!isOpen || !connection->hasReader()) return finishRequests(client);
-
-  if (answer.subscription != nullptr) answer.subscription->add(client);
-  send_message(client, answer.text);
   if (!connection->requests.empty()) return beginRequest(client);
-  connection->handle_resume_reading();
-}
-
-/// What a client has asked for before it left is done all the same. But nobody can pile up work by coming and
-/// going, nor hold up those who are there.
-void broadcast_server::finishRequests(const Connection& client) {
-  const auto connection = endpoint_->get_con_from_hdl(client);
-  if (!connection->leave) {
-    if (leave_.use_count() > kMostLeaves) return connection->terminate({});
-    connection->leave = leave_;
-    connection->leaveEnds = std::chrono::steady_clock::now() + kLeave;
-  }
-  const auto isOver = [this, end = connection->leaveEnds] {
-    return endpoint_->stopped() || std::chrono::steady_clock::now() >= end;
-  };
-  if (isOver()) return connection->terminate({});
-  if (connection->requests.empty()) {
-    if (connection->get_state() == websocketpp::session::state::open) connection->handle_resume_reading();
-    return;
-  }
-  requestThreads_.post("left", [this, connection, isOver, rest = std::exchange(connection->requests, {})] {
-    for (const std::string& text : rest)
-      if (!isOver()) answer(text);
-    asio::post(endpoint_->get_io_service(), [this, connection] { finishRequests(connection); });
-  });
+  if (isOpen) connection->handle_resume_reading();
 }
 
 broadcast_server::Answer broadcast_server::answer(const std::string& text) {

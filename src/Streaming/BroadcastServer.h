@@ -90,7 +90,6 @@ class broadcast_server : public IImageStreaming,
   void on_message(const Connection& client, const std::string& text);
   void beginRequest(const Connection& client);
   void endRequest(const Connection& client, const Answer& answer);
-  void finishRequests(const Connection& client);
 
   // On the request threads.
   Answer answer(const std::string& text);
@@ -111,9 +110,6 @@ class broadcast_server : public IImageStreaming,
   Audience handPoses_{"vesk::broadcast_server::SendHandPoseData"};      // every client
   Audience notifications_{"vesk::broadcast_server::SendNotification"};  // every client
   Audience frameMetrics_{"vesk::broadcast_server::SendFrameMetrics"};
-
-  /// Shared by the connections of clients that have left while there was something to do for them.
-  const std::shared_ptr<void> leave_ = std::make_shared<char>();
 
   std::atomic<float> imageScaleFactor_{1};
   std::atomic<bool> scalesImages_{false};

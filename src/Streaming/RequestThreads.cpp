@@ -12,7 +12,12 @@ constexpr size_t kMostOfAKind = 3;
 }  // namespace
 
 RequestThreads::RequestThreads() {
-  for (int i = 0; i < kThreads; ++i) threads_.emplace_back("control request", [this] { work(); });
+  try {
+    for (int i = 0; i < kThreads; ++i) threads_.emplace_back("control request", [this] { work(); });
+  } catch (...) {  // no more threads can start: let the others end
+    stop({});
+    throw;
+  }
 }
 
 RequestThreads::~RequestThreads() { stop({}); }

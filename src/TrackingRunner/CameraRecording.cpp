@@ -26,6 +26,11 @@ bool CameraRecording::isRunning() const {
   return recorder_ && recorder_->is_running();
 }
 
+void CameraRecording::setTrackingMode(TrackingMode mode) {
+  const std::lock_guard lock(mutex_);
+  if (recorder_) recorder_->set_tracking_mode(mode);
+}
+
 bool CameraRecording::record(const ImageFrame& frame) {
   std::unique_lock lock(mutex_);
   const std::shared_ptr<Recorder> recorder = recorder_;

@@ -25,6 +25,8 @@ class CameraRecording {
   void end();
   bool isRunning() const;
 
+  /// The files that follow in the same recording tell it.
+  void setTrackingMode(TrackingMode mode);
   /// Whether the frame is only recorded, not tracked.
   bool record(const ImageFrame& frame);
 

@@ -85,6 +85,11 @@ void FrameTracker::noteStart() {
   triples_.reset();
 }
 
+void FrameTracker::noteTurn() {
+  undistortion_.reset();
+  triples_.reset();
+}
+
 void FrameTracker::noteMissingFrame(Clock::time_point now) {
   const auto missing = std::chrono::duration_cast<std::chrono::milliseconds>(now - last_frame_).count();
   if (no_video_timeout_ && static_cast<uint64_t>(missing) > *no_video_timeout_ &&

@@ -25,8 +25,8 @@ class FrameTracker {
   /// Frames are expected from now on.
   void noteStart();
 
-  /// The device has been turned, so its images are distorted otherwise.
-  void forgetUndistortion() { undistortion_.reset(); }
+  /// The device has been turned. Its images are distorted otherwise, and don't go with those before.
+  void noteTurn();
 
  private:
   using Clock = std::chrono::steady_clock;

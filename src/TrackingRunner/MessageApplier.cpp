@@ -158,7 +158,7 @@ void MessageApplier::turnCamera(CameraOrientation orientation) {
     const std::lock_guard lock(state_.mutex);
     state_.status.camera_orientation = orientation;
   }
-  frames_.forgetUndistortion();
+  frames_.noteTurn();
   state_.reportStatus(Reason::OrientationChanged);
 }
 
@@ -198,7 +198,10 @@ void MessageApplier::enableMultiModel(const EnableMultiModelModeMessage& message
   std::vector<uint32_t> virtual_ids;
   for (const MultiModelEntry& entry : message.entries) virtual_ids.push_back(entry.virtual_device_id);
   std::vector<ModelInfo> models;
-  for (const auto& evaluator : message.evaluators) models.push_back(evaluator->getModel());
+  for (const auto& evaluator : message.evaluators) {
+    evaluator->setCameraCalibration(state_.currentCalibration());  // it may be newer than they are
+    models.push_back(evaluator->getModel());
+  }
   {
     const std::lock_guard lock(state_.evaluator_lock);
     state_.hand_tracker->set_multi_model_evaluators(std::move(message.evaluators));

@@ -220,6 +220,7 @@ void ModelSelector::useMode(TrackingMode mode) {
     before = state_.status;
     state_.status.tracking_mode = mode;
   }
+  state_.recording.setTrackingMode(mode);
   state_.switchAutoExposure();
   const bool is_off = before.auto_exposure_enabled && !state_.currentStatus().auto_exposure_enabled;
   if (is_off && before.tracking_mode != mode)

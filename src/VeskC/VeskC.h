@@ -17,7 +17,7 @@
  *
  * Hundreds of events come in a second, and those that nobody polls wait. An application that polls once for
  * each picture it draws goes on, with a time-out of 0, until it gets eVeskRS_Timeout. One that doesn't poll
- * for seconds loses the oldest frames and images, but nothing else.
+ * for seconds loses the oldest frames, images, motion and markers, but nothing else.
  *
  * One thread at a time polls a connection. What an event points to stays valid until the next poll, or until
  * the connection is closed. All other functions may be called from any thread. A forked child can't use its
@@ -27,6 +27,12 @@
  * eVeskClientCapability_MultiDeviceAware, and open and subscribe to devices as their device events come; they
  * come again after each connection event. A null device stands for the connection's primary device, and the
  * functions without "Ex" always mean that one: the service's choice, or what VeskSetPrimaryDevice was told.
+ * An application that chooses has no primary device before that call: functions answer as if there were no
+ * camera, policy flags and tracking modes are set for all devices that it has subscribed to, hints and
+ * thresholds for one of them.
+ *
+ * When the service comes back, it still knows the tracking modes, and images come again from those devices
+ * that gave them. All else has ended: subscriptions, the primary device, hints, thresholds, a pause.
  *
  * The service fills the same records, so both share this header. It is plain C. Every record is packed: no
  * padding anywhere, so a 64-bit member may stand at any address. Copy such members, take no pointers or
@@ -34,6 +40,15 @@
  *
  * Positions and widths are in millimetres, velocities in millimetres per second, times in microseconds of
  * `VeskGetNow`, angles in radians. Matrices of 16 floats are stored column by column.
+ *
+ * The axes are the camera's own in every tracking mode: y is where it looks. Those of a Vesk Sensor 2 on a
+ * head are tilted by "mount_correction" in the service's settings.
+ *
+ *   On a table:   y up                     On a head:              y forward
+ *                 |                                               /
+ *                 +--- x to the right         x to the left  ----+
+ *                /                                               |
+ *               z towards the user                               z down
  */
 #ifndef VESK_C_H
 #define VESK_C_H
@@ -105,7 +120,9 @@ typedef struct VESK_QUATERNION {
   float w;
 } VESK_QUATERNION;
 
-/* A bone runs from the joint nearer to the body to the next one. */
+/* A bone runs from the joint nearer to the body to the next one. `rotation` turns it, and `orientation` the
+ * palm, from where they are when the hand lies palm down on a table and points away from the user: -z becomes
+ * the direction of the bone, y that out of the back of the hand. */
 typedef struct VESK_BONE {
   VESK_VECTOR prev_joint;
   VESK_VECTOR next_joint;
@@ -119,7 +136,7 @@ typedef struct VESK_DIGIT {
   __extension__ union {
     VESK_BONE bones[4];
     __extension__ struct {
-      VESK_BONE metacarpal;
+      VESK_BONE metacarpal; /* the thumb has none: its length is 0 */
       VESK_BONE proximal;
       VESK_BONE intermediate;
       VESK_BONE distal;
@@ -178,15 +195,15 @@ typedef enum eVeskClientCapability {
 } eVeskClientCapability;
 
 typedef enum eVeskTrackingOrigin {
-  eVeskTrackingOrigin_DeviceCenter = 0,
-  eVeskTrackingOrigin_PrimaryCamera = 1
+  eVeskTrackingOrigin_DeviceCenter = 0, /* midway between the cameras; a Dravik Rig 2 has axes of its own */
+  eVeskTrackingOrigin_PrimaryCamera = 1 /* the left camera */
 } eVeskTrackingOrigin;
 
 typedef struct VESK_CONNECTION_CONFIG {
   uint32_t size;  /* bytes of this record that are filled in; the others count as zero */
   uint32_t flags; /* eVeskClientCapability bits */
-  /* Null, or a JSON object with "tracking_server_ip", "tracking_server_port" or "tracking_server_pipe_name".
-   */
+  /* Null, or a JSON object: "tracking_server_ip" and "tracking_server_port", which need each other, or
+   * "tracking_server_pipe_name". */
   const char* server_settings;
   uint32_t tracking_origin; /* eVeskTrackingOrigin: what positions are relative to */
 } VESK_CONNECTION_CONFIG;
@@ -259,7 +276,7 @@ typedef enum eVeskVersionPart VESK_ANY_NUMBER {
   eVeskVersionPart_ServerProtocol = 3
 } eVeskVersionPart;
 
-/* A sample of an application's own profiling; the service passes it on as it is. */
+/* A sample of an application's own profiling. The service of this version discards it. */
 typedef struct VESK_TELEMETRY_DATA {
   uint32_t value_1;
   uint64_t value_2;
@@ -279,7 +296,8 @@ typedef struct VESK_DEVICE_REF {
   uint32_t id;
 } VESK_DEVICE_REF;
 
-/* Bits, or one of the failures. News of them comes only with the next device that comes or goes. */
+/* Bits, or one of the failures. The service of this version only tells whether a device is streaming, and
+ * that together with other news of the devices. One that has gone has eVeskDeviceStatus_UnknownFailure. */
 typedef enum eVeskDeviceStatus {
   eVeskDeviceStatus_Streaming = 0x1,
   eVeskDeviceStatus_Paused = 0x2,
@@ -319,6 +337,7 @@ typedef enum eVeskTrackingMode VESK_ANY_NUMBER {
   eVeskTrackingMode_Unknown = 3 /* never given to applications */
 } eVeskTrackingMode;
 
+/* The service of this version does nothing for profiling, raw images, points and "all frames". */
 typedef enum eVeskPolicyFlag {
   eVeskPolicyFlag_Default = 0,
   eVeskPolicyFlag_Images = 0x2,
@@ -462,6 +481,8 @@ typedef struct VESK_IMAGE {
   uint32_t offset; /* of the first pixel in `data` */
 } VESK_IMAGE;
 
+/* What the left and the right camera saw. The hands that were found there came before, with the same
+ * `frame_id`. */
 typedef struct VESK_IMAGE_EVENT {
   VESK_FRAME_HEADER info;
   VESK_IMAGE image[2];
@@ -571,11 +592,16 @@ VESK_EXPORT eVeskRS VeskOpenDevice(VESK_DEVICE_REF reference, VESK_DEVICE* devic
 VESK_EXPORT void VeskCloseDevice(VESK_DEVICE device);
 VESK_EXPORT eVeskRS VeskGetDeviceInfo(VESK_DEVICE device, VESK_DEVICE_INFO* info);
 VESK_EXPORT eVeskRS VeskGetDeviceCameraCount(VESK_DEVICE device, uint8_t* count);
-/* Whether the service has been told where the device sits within what it is mounted in. */
+/* Whether the service itself knows where the device sits within what it is mounted in. */
 VESK_EXPORT bool VeskDeviceTransformAvailable(VESK_DEVICE device);
-/* 16 floats that take hands to where they are relative to what the device is mounted in. For headsets that
- * is in metres. The "headset_name" of the connection's metadata serves where the service has been told
- * nothing; without either, hands become relative to the primary camera. */
+/* 16 floats that take hands to where they are relative to what the device is mounted in: for a headset in
+ * metres, with x to the right, y up and z backwards. Where the service knows nothing, the "headset_name" of
+ * the connection's metadata serves:
+ *
+ *   "Pico Neo 3", "VIVE Focus 3", "A8140", "A81E0", "A8E50"   with a TQ880 or a Vesk Sensor 2
+ *   "VRX", "Quest 2", "Quest 3"                               with a Vesk Sensor 2
+ *
+ * With any other name or camera, hands only become relative to the primary camera, still in millimetres. */
 VESK_EXPORT eVeskRS VeskGetDeviceTransform(VESK_DEVICE device, float* transform);
 VESK_EXPORT eVeskRS VeskGetDeviceFrameRate(VESK_CONNECTION connection, float* frame_rate);
 VESK_EXPORT eVeskRS VeskGetDeviceFrameRateEx(VESK_CONNECTION connection, VESK_DEVICE device,
@@ -587,7 +613,7 @@ VESK_EXPORT eVeskRS VeskGetDeviceTemperatures(VESK_CONNECTION connection, const 
 VESK_EXPORT eVeskRS VeskGetDeviceTemperaturesEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                                 const float** temperatures, int32_t* count);
 /* Whose events the connection gets. Only for one that is aware of several devices.
- * To be called again for a device that was plugged in anew, and for all when the service comes back. */
+ * To be called again for a device that was plugged in anew. */
 VESK_EXPORT eVeskRS VeskSubscribeEvents(VESK_CONNECTION connection, VESK_DEVICE device);
 VESK_EXPORT eVeskRS VeskUnsubscribeEvents(VESK_CONNECTION connection, VESK_DEVICE device);
 VESK_EXPORT eVeskRS VeskSetPrimaryDevice(VESK_CONNECTION connection, VESK_DEVICE device,
@@ -596,6 +622,18 @@ VESK_EXPORT eVeskRS VeskSetPrimaryDevice(VESK_CONNECTION connection, VESK_DEVICE
 VESK_EXPORT const char* VeskDevicePIDToString(uint32_t pid);
 
 /* ---- Calibration ---- */
+
+/* Where a camera's image shows a position `p`, such as a joint of a hand:
+ *
+ *   VeskExtrinsicCameraMatrix(connection, eVeskCameraSide_Left, m);
+ *   x = m[0] * p.x + m[4] * p.y + m[8] * p.z + m[12];
+ *   y = m[1] * p.x + m[5] * p.y + m[9] * p.z + m[13];    not in front of the camera unless above 0
+ *   z = m[2] * p.x + m[6] * p.y + m[10] * p.z + m[14];
+ *   VESK_VECTOR ray = {-x / y, z / y, 1};
+ *   VESK_VECTOR pixel = VeskRectilinearToPixel(connection, eVeskCameraSide_Left, ray);
+ *
+ * Pixels count from the left and from the top. Without a connection to the service, these functions leave
+ * `dest` as it is and answer zeros for a pixel or a ray. */
 
 /* Nine floats, row by row; NaN without a calibration. */
 VESK_EXPORT void VeskCameraMatrix(VESK_CONNECTION connection, eVeskCameraSide camera, float* dest);
@@ -613,7 +651,7 @@ VESK_EXPORT void VeskDistortionCoeffsByIndex(VESK_CONNECTION connection, uint8_t
 VESK_EXPORT void VeskDistortionCoeffsByIndexEx(VESK_CONNECTION connection, VESK_DEVICE device, uint8_t camera,
                                                float* dest);
 
-/* 16 floats. */
+/* 16 floats that take positions into the axes of one camera; the identity without a calibration. */
 VESK_EXPORT void VeskExtrinsicCameraMatrix(VESK_CONNECTION connection, eVeskCameraSide camera, float* dest);
 VESK_EXPORT void VeskExtrinsicCameraMatrixEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                              eVeskCameraSide camera, float* dest);
@@ -621,7 +659,8 @@ VESK_EXPORT void VeskExtrinsicCameraMatrixByIndex(VESK_CONNECTION connection, ui
 VESK_EXPORT void VeskExtrinsicCameraMatrixByIndexEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                                     uint8_t camera, float* dest);
 
-/* 16 floats: from viewing directions to places in an image. */
+/* 16 floats for an image that was straightened with its `distortion_matrix` and kept its size: the ray
+ * (x, y, 1) falls on its pixel (m[0] * x + m[12], m[10] * y + m[14]). The identity when that is unknown. */
 VESK_EXPORT void VeskScaleOffsetMatrix(VESK_CONNECTION connection, eVeskCameraSide camera, float* dest);
 VESK_EXPORT void VeskScaleOffsetMatrixEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                          eVeskCameraSide camera, float* dest);
@@ -629,7 +668,8 @@ VESK_EXPORT void VeskScaleOffsetMatrixByIndex(VESK_CONNECTION connection, uint8_
 VESK_EXPORT void VeskScaleOffsetMatrixByIndexEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                                 uint8_t camera, float* dest);
 
-/* A pixel (x, y) and the ray (x, y, 1) that falls on it; NaN without a calibration. */
+/* A pixel (x, y) and the ray (x, y, 1) that falls on it; NaN without a calibration. No rays are known for the
+ * pixels of a Dravik Rig 2. */
 VESK_EXPORT VESK_VECTOR VeskPixelToRectilinear(VESK_CONNECTION connection, eVeskCameraSide camera,
                                                VESK_VECTOR pixel);
 VESK_EXPORT VESK_VECTOR VeskPixelToRectilinearEx(VESK_CONNECTION connection, VESK_DEVICE device,
@@ -660,8 +700,7 @@ VESK_EXPORT eVeskRS VeskGetPointMapping(VESK_CONNECTION connection, VESK_POINT_M
 /* ---- Tracking ---- */
 
 /* Answered by a policy event when images are switched, the tracking mode changes, or both masks are 0. What
- * is wanted of a device that isn't there, or not subscribed to, waits for that. When the service comes back,
- * images come again from those devices that gave them. */
+ * is wanted of a device that isn't there, or not subscribed to, waits for that. */
 VESK_EXPORT eVeskRS VeskSetPolicyFlags(VESK_CONNECTION connection, uint64_t set, uint64_t clear);
 VESK_EXPORT eVeskRS VeskSetPolicyFlagsEx(VESK_CONNECTION connection, VESK_DEVICE device, uint64_t set,
                                          uint64_t clear);
@@ -682,8 +721,18 @@ VESK_EXPORT eVeskRS VeskSetClassifierThresholds(VESK_CONNECTION connection, floa
                                                 float kill_threshold);
 VESK_EXPORT eVeskRS VeskSetClassifierThresholdsEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                                   float init_threshold, float kill_threshold);
-/* What the application is doing, so that the service can choose a fitting model: up to 1000 texts, of a
- * megabyte together. A null pointer ends the list. To be told again when the service comes back. */
+/* What the application is doing, so that the service can set up the camera and choose a model. Up to 1000
+ * texts, of a megabyte together; a null pointer ends the list. What can't be followed is passed over: where
+ * two hints contradict each other, the later one.
+ *
+ *   "fast_hand_motion", "low_resource_usage"   the camera's highest or lowest frame rate
+ *   "high_background_illumination"             takes the light of the surroundings out of the images
+ *   "hand_on_object", "microgestures", "user_input", "high_hand_fidelity" or "ultra_performance_mode"
+ *                                              a model that is made for it
+ *   "model_tag:TAG", "model_id:NUMBER"         a model with that tag or number
+ *   "app_immersive", "app_passthrough", "straight_index_fingers", "ambient"
+ *                                              change nothing in this version
+ */
 VESK_EXPORT eVeskRS VeskSetDeviceHints(VESK_CONNECTION connection, VESK_DEVICE device,
                                        const char* const* hints);
 /* Answered by events that carry the request's id, but not by the service of this version. `request_id` may be

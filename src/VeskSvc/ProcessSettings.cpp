@@ -18,7 +18,7 @@ ProcessSettings ReadProcessSettings(const std::string& path) {
   if (!file) throw std::runtime_error("File " + path + " does not exist.");
   const Value config = ReadJsonFile(std::move(file));
   const Value* own = config.find("vesk_service_config");
-  if (!own || !own->is<Value::Hash>()) throw std::runtime_error("Value is not a hash");
+  if (!own || !own->is<Value::Hash>()) throw std::runtime_error("File " + path + ": Value is not a hash");
   return {own->getOr("process_niceness", 0), own->getOr("cpu_affinity_mask", 0)};
 }
 

@@ -146,7 +146,7 @@ ClientConfig::Camera ClientConfig::read_camera(const Value& entry) {
   camera.tracking_mode = TrackingModeFromString(text(settings::kTrackingMode.key, ""));
   camera.fps = entry.getOptional<double>(settings::kFps.key);
   const Value hints = entry.get(settings::kHintsBeforeFps.key);
-  if (hints.is<Value::Array>()) camera.hints_before_fps = GetTexts(hints.asArray());
+  if (camera.fps && hints.is<Value::Array>()) camera.hints_before_fps = GetTexts(hints.asArray());
   return camera;
 }
 
@@ -203,20 +203,8 @@ void ClientConfig::set_tracking_mode(const std::string& serial, TrackingMode mod
   if (change_camera(serial, &Camera::tracking_mode, std::optional(mode))) save_soon();
 }
 
-void ClientConfig::set_fps(const std::string& serial, double fps, const std::vector<std::string>& hints) {
-  change_camera(serial, &Camera::fps, std::optional(fps));
-  change_camera(serial, &Camera::hints_before_fps, hints);
-}
-
-bool ClientConfig::is_older_than_fps(const std::string& serial, const std::string& hint) const {
-  const std::vector<std::string> older = camera(serial).hints_before_fps;
-  return std::count(older.begin(), older.end(), hint) > 0;
-}
-
-void ClientConfig::set_newer_than_fps(const std::string& serial, const std::string& hint) {
-  std::vector<std::string> older = camera(serial).hints_before_fps;
-  older.erase(std::remove(older.begin(), older.end(), hint), older.end());
-  if (change_camera(serial, &Camera::hints_before_fps, older)) save_soon();
+void ClientConfig::set_hints_before_fps(const std::string& serial, const std::vector<std::string>& hints) {
+  if (change_camera(serial, &Camera::hints_before_fps, hints)) save_soon();
 }
 
 ClientConfig::Camera ClientConfig::camera(const std::string& serial) const {

@@ -62,16 +62,19 @@ class ClientConfig {
   }
 
   std::optional<double> fps(const std::string& serial) const { return camera(serial).fps; }
-  /// `hints` are those that the camera's clients have given until now.
-  void set_fps(const std::string& serial, double fps, const std::vector<std::string>& hints);
-  bool is_older_than_fps(const std::string& serial, const std::string& hint) const;
+  void set_fps(const std::string& serial, double fps) {
+    change_camera(serial, &Camera::fps, std::optional(fps));
+  }
 
   // The same; these are saved in the background.
   std::optional<TrackingMode> tracking_mode(const std::string& serial) const {
     return camera(serial).tracking_mode;
   }
   void set_tracking_mode(const std::string& serial, TrackingMode mode);
-  void set_newer_than_fps(const std::string& serial, const std::string& hint);
+  std::vector<std::string> hints_before_fps(const std::string& serial) const {
+    return camera(serial).hints_before_fps;
+  }
+  void set_hints_before_fps(const std::string& serial, const std::vector<std::string>& hints);
 
   /// For devices whose clients give none.
   const std::vector<std::string>& default_hints() const { return default_hints_; }

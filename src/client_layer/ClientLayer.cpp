@@ -238,8 +238,9 @@ bool ClientLayer::set_frame_rate(uint32_t device_id, double fps) {
     is_known = device != nullptr;
     if (!is_known) return;
     const std::string& serial = device->camera_serial();
-    config_.set_fps(serial, fps, device->hints.value_or(DeviceHints()).requested);
-    frame_rate_choices_[serial] = ClientStatus::Clock::now();
+    config_.set_fps(serial, fps);
+    config_.set_hints_before_fps(serial, find_frame_rate_hints(device->camera_id()));
+    chosen_frame_rates_.insert(serial);
     configure(device->camera_id(), &ConfigureTracking::frame_rate, fps);
   });
   return is_known;

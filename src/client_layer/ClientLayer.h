@@ -3,6 +3,7 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <set>
 #include <typeinfo>
 
 #include "client_layer/ClientConfig.h"
@@ -138,11 +139,12 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   void follow_wishes();
   Need find_need(const DeviceRecord& device) const;
   void update_images_and_markers(DeviceRecord& device);
+  /// Those about the frame rate that are news weigh more than the one that a user has chosen.
+  void set_hints(ClientStatus& status, uint32_t device_id, const std::vector<std::string>& hints);
   void update_hints(DeviceRecord& device);
   std::vector<ClientId> find_hinting(const DeviceRecord& device) const;
-  /// Whether a hint is about the frame rate, and older than the one that a user has chosen. Those of the
-  /// settings have no client and are older than any choice.
-  bool is_overruled(const std::string& hint, const ClientStatus* client, const DeviceInfo& device);
+  /// What the settings and clients have hinted about the frame rate until now.
+  std::vector<std::string> find_frame_rate_hints(uint32_t camera_id) const;
 
   void update_client_policy(ClientId client_id, uint32_t set, uint32_t clear,
                             const std::optional<std::string>& serial);
@@ -188,8 +190,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   std::map<ClientId, Client> clients_;
   std::map<uint32_t, DeviceRecord> devices_;
   uint64_t last_turn_ = 0;  ///< that a client's hints have got
-  /// When a user has chosen the frame rate of a camera, by its serial number, since the service runs.
-  std::map<std::string, ClientStatus::Clock::time_point> frame_rate_choices_;
+  /// Serial numbers of the cameras whose frame rate a user has chosen since the service runs.
+  std::set<std::string> chosen_frame_rates_;
   bool paused_;  ///< for everybody, by the setting or by a client
 
   std::atomic<bool> failed_ = false;

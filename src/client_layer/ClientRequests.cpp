@@ -149,7 +149,7 @@ void ClientLayer::process(const DeviceHintsUpdate& event) {
   if (device_id) {
     if (devices_.at(*device_id).info.camera)
       VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
-    client->status.set_hints(device_id, event.hints);
+    set_hints(client->status, *device_id, event.hints);
   } else if (!keep_waiting(*client, event.serial, {0, 0, event.hints})) {
     VESK_LOG_ERROR(console, "Client {} tried to set hints for a device that it's not subscribed to",
                    event.client_id);

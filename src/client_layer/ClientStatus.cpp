@@ -93,23 +93,13 @@ void ClientStatus::set_images(bool wanted, DeviceId device_id) {
 
 std::vector<std::string> ClientStatus::hints(uint32_t device_id) const {
   const ClientDeviceState* state = find_state(device_id);
-  return state ? state->hints : std::vector<std::string>();
+  return state && state->hints ? *state->hints : std::vector<std::string>();
 }
 
-ClientStatus::HintAge ClientStatus::hint_age(uint32_t device_id, const std::string& hint) const {
-  return find_state(device_id)->hint_ages->at(hint);
-}
-
-void ClientStatus::set_hints(DeviceId device_id, std::vector<std::string> hints) {
+std::optional<std::vector<std::string>> ClientStatus::set_hints(DeviceId device_id,
+                                                                std::vector<std::string> hints) {
   ClientDeviceState* state = find_state(device_id);
-  if (!state) return;
-  const HintAge now{Clock::now(), !state->hint_ages};
-  const auto before = std::exchange(state->hint_ages, std::map<std::string, HintAge>());
-  for (const std::string& hint : hints) {
-    const bool is_new = !before || before->count(hint) == 0;
-    state->hint_ages->emplace(hint, is_new ? now : before->at(hint));
-  }
-  state->hints = std::move(hints);
+  return state ? std::exchange(state->hints, std::move(hints)) : std::nullopt;
 }
 
 uint64_t ClientStatus::hints_turn(uint32_t device_id) const {

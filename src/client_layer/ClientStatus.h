@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -63,17 +62,9 @@ class ClientStatus {
   /// Without a device, for all of them.
   void set_images(bool wanted, DeviceId device_id);
 
-  using Clock = std::chrono::steady_clock;
-  struct HintAge {
-    Clock::time_point told;
-    bool is_first =
-        false;  ///< It came with the client's first hints, which may repeat what a service before got.
-  };
-
   std::vector<std::string> hints(uint32_t device_id) const;
-  /// Of one of these. It stays as old as it is when the client tells it together with others.
-  HintAge hint_age(uint32_t device_id, const std::string& hint) const;
-  void set_hints(DeviceId device_id, std::vector<std::string> hints);
+  /// Returns what they replace, if there were any.
+  std::optional<std::vector<std::string>> set_hints(DeviceId device_id, std::vector<std::string> hints);
   /// By their turns, the hints of a device's clients follow one another.
   uint64_t hints_turn(uint32_t device_id) const;
   void set_hints_turn(DeviceId device_id, uint64_t turn);
@@ -103,8 +94,7 @@ class ClientStatus {
     std::string serial;
     bool images = false;
     uint32_t mode_flags = 0;  ///< the policy bits that stand for tracking modes
-    std::vector<std::string> hints;
-    std::optional<std::map<std::string, HintAge>> hint_ages;  ///< empty until there were any hints
+    std::optional<std::vector<std::string>> hints;
     uint64_t hints_turn = 0;
   };
 

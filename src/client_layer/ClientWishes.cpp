@@ -15,6 +15,14 @@ bool update(std::optional<T>& known, const T& value) {
   return std::exchange(known, value) != value;
 }
 
+std::vector<std::string> Without(const std::vector<std::string>& others, std::vector<std::string> hints) {
+  const auto is_other = [&](const std::string& hint) {
+    return std::find(others.begin(), others.end(), hint) != others.end();
+  };
+  hints.erase(std::remove_if(hints.begin(), hints.end(), is_other), hints.end());
+  return hints;
+}
+
 }  // namespace
 
 template <typename Predicate>
@@ -51,7 +59,7 @@ void ClientLayer::subscribe_to_device(ClientId client_id, uint32_t device_id) {
 void ClientLayer::grant_waiting(ClientStatus& status, uint32_t device_id) {
   WaitingWishes wishes = status.take_waiting(devices_.at(device_id).info.serial_number);
   if (const auto mode = wishes.tracking_mode()) set_tracking_mode(device_id, *mode);
-  if (wishes.hints) status.set_hints(device_id, std::move(*wishes.hints));
+  if (wishes.hints) set_hints(status, device_id, *wishes.hints);
   if (wishes.thresholds) set_thresholds(device_id, *wishes.thresholds);
 }
 
@@ -93,41 +101,32 @@ ClientLayer::Need ClientLayer::find_need(const DeviceRecord& device) const {
   return is_used ? Need::Clients : Need::Recordings;
 }
 
+void ClientLayer::set_hints(ClientStatus& status, uint32_t device_id, const std::vector<std::string>& hints) {
+  const std::string& serial = devices_.at(device_id).camera_serial();
+  const auto before = status.set_hints(device_id, hints);
+  // After a restart of the service, a client's first hints may repeat what it told before.
+  if (!before && chosen_frame_rates_.count(serial) == 0) return;
+  const std::vector<std::string> news = Without(before.value_or(std::vector<std::string>()), hints);
+  config_.set_hints_before_fps(serial, Without(news, config_.hints_before_fps(serial)));
+}
+
 void ClientLayer::update_hints(DeviceRecord& device) {
   if (device.info.camera) return;  // its model has been chosen by name
   const std::vector<ClientId> old = std::exchange(device.hinting, find_hinting(device));
   // Without clients there's no need to load a model, nor to change the frame rate of a recording.
   if (device.hinting == old && count_subscribers(device.info.device_id) == 0) return;
 
-  DeviceHints hints;
-  const auto add = [&](const std::string& hint, const ClientStatus* client) {
-    hints.requested.push_back(hint);
-    if (!is_overruled(hint, client, device.info)) hints.valid.push_back(hint);
-  };
-  for (const std::string& hint : config_.mandatory_hints()) add(hint, nullptr);
-  const size_t mandatory = hints.requested.size();
-  for (const ClientId client_id : device.hinting) {
-    const ClientStatus& client = clients_.at(client_id).status;
-    for (const std::string& hint : client.hints(device.info.device_id)) add(hint, &client);
-  }
-  if (hints.requested.size() == mandatory)
-    for (const std::string& hint : config_.default_hints()) add(hint, nullptr);
+  std::vector<std::string> wishes;
+  for (const ClientId client_id : device.hinting)
+    for (std::string& hint : clients_.at(client_id).status.hints(device.info.device_id))
+      wishes.push_back(std::move(hint));
+  DeviceHints hints(config_.mandatory_hints());
+  const std::vector<std::string>& others = wishes.empty() ? config_.default_hints() : wishes;
+  hints.requested.insert(hints.requested.end(), others.begin(), others.end());
+  hints.valid = Without(config_.hints_before_fps(device.info.serial_number), hints.requested);
   if (update(device.hints, hints))
     core_layer_.PushInputEvent(
         std::make_shared<AggregateHintsUpdate>(device.info.device_id, std::move(hints)));
-}
-
-bool ClientLayer::is_overruled(const std::string& hint, const ClientStatus* client,
-                               const DeviceInfo& device) {
-  if (!qm::Hints::setsFrameRate(hint) || !config_.fps(device.serial_number)) return false;
-  if (!client) return true;
-  const ClientStatus::HintAge age = client->hint_age(device.device_id, hint);
-  const auto chosen = frame_rate_choices_.find(device.serial_number);
-  const bool is_older = chosen != frame_rate_choices_.end()
-                            ? age.told < chosen->second
-                            : age.is_first && config_.is_older_than_fps(device.serial_number, hint);
-  if (!is_older) config_.set_newer_than_fps(device.serial_number, hint);
-  return is_older;
 }
 
 std::vector<ClientId> ClientLayer::find_hinting(const DeviceRecord& device) const {
@@ -146,6 +145,17 @@ std::vector<ClientId> ClientLayer::find_hinting(const DeviceRecord& device) cons
     return client != clients_.end() && !client->second.status.multi_device_aware;
   });
   return found;
+}
+
+std::vector<std::string> ClientLayer::find_frame_rate_hints(uint32_t camera_id) const {
+  std::set<std::string> found;
+  const auto add = [&](const std::vector<std::string>& hints) {
+    std::copy_if(hints.begin(), hints.end(), std::inserter(found, found.end()), qm::Hints::setsFrameRate);
+  };
+  add(config_.mandatory_hints());
+  add(config_.default_hints());
+  for (const auto& [id, client] : clients_) add(client.status.hints(camera_id));
+  return {found.begin(), found.end()};
 }
 
 }  // namespace vesk

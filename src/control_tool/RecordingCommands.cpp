@@ -33,9 +33,15 @@ std::optional<Number> ReadNumber(const std::string& text) {
 }
 
 /// Ctrl-C counts as Enter, from when `interrupt` was made: before something begins that has to be ended.
-void WaitForEnter(const platform::TerminationRequest& interrupt, const char* purpose) {
+/// Throws `loss` as soon as the service has ended, and with it what the client has begun.
+void WaitForEnter(const platform::TerminationRequest& interrupt, const char* purpose,
+                  const ControlClient& client, const char* loss) {
   std::cout << "Press 'Enter' to " << purpose << std::endl;  // a script waits for this line
-  interrupt.waitForLine();
+  bool isOver = false;
+  while (!isOver) {
+    isOver = interrupt.waitForLine(std::chrono::milliseconds(100));
+    if (!client.IsConnected()) throw std::runtime_error(loss);
+  }
 }
 
 /// Asks for something that has to be ended again. Whoever gave up would leave it behind, so this waits as
@@ -162,7 +168,10 @@ void RunRecordCommand(const RecordOptions& options) {
   Successful(Begin(client, "StartRecording", std::move(settings), interrupt));
   if (options.num_frames && !options.repeat) return;  // the service ends it
 
-  WaitForEnter(interrupt, "stop recording");
+  WaitForEnter(
+      interrupt, "stop recording", client,
+      "The tracking service has ended, and the recording with it. The file keeps what was recorded, and "
+      "can be played once the service has started again.");
   StopRecording(
       {{"device_id", std::to_string(DeviceId(options))}, {"recording_filename", recording.string()}});
 }
@@ -198,7 +207,8 @@ void RunPlayCommand(const PlayOptions& options) {
   const auto id = answer.getPayload().getOptional<int32_t>("device_id");
   if (!id) throw std::runtime_error("The server did not say which device plays the recording.");
   std::cout << "Created video playback device with ID: " << *id << "\nPlayback started.\n";
-  WaitForEnter(interrupt, "stop playback");
+  WaitForEnter(interrupt, "stop playback", client,
+               "The tracking service has ended, and the playback with it.");
   StopPlayback(*id, video);
 }
 

@@ -156,9 +156,8 @@ void CoreLayer::SetClassifierThresholds(uint32_t device_id, double init, double 
   try {
     requireSingleModel(device_id);
     runner->setClassifierThresholds(init, kill);
-    const uint32_t camera = ResolveDeviceId(device_id);
     const std::lock_guard lock(mutex_);
-    thresholds_[camera] = {init, kill};
+    thresholds_[runner->device().serial_number] = {init, kill};
   } catch (const std::exception& error) {
     VESK_LOG_ERROR(console, "SetClassifierThresholds Failure: {}", error.what());
     throw;

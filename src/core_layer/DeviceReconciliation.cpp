@@ -109,9 +109,11 @@ void CoreLayer::createRunners(const Devices& devices) {
   for (const auto& [id, device] : devices) {
     if (findRunner(id)) continue;
     try {
-      created[id] = make_runner_(config_, *this, id, device, CameraOrientation::FixedNormal, MaskConfig());
-      if (const auto set = thresholds.find(id); set != thresholds.end())
-        created[id]->setClassifierThresholds(set->second.first, set->second.second);
+      const Runner runner =
+          make_runner_(config_, *this, id, device, CameraOrientation::FixedNormal, MaskConfig());
+      created[id] = runner;
+      if (const auto set = thresholds.find(runner->device().serial_number); set != thresholds.end())
+        runner->setClassifierThresholds(set->second.first, set->second.second);
       if (observer_) observer_->onDeviceAdded();
     } catch (const std::exception& error) {
       noteProblem(id, "can't be tracked", error);

@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <cstring>
 #include <stdexcept>
 #include <string>
 
@@ -34,20 +35,22 @@ bool WriteInPlace(const std::filesystem::path& path, std::string_view content) {
 }  // namespace
 
 void ReplaceFile(const std::filesystem::path& path, std::string_view content) {
+  const auto failure = [&](const char* what) {
+    return std::runtime_error(what + path.string() + ": " + std::strerror(errno));
+  };
   std::error_code error;
   const auto target = FollowLinks(path, error);  // a link stays a link
-  const std::runtime_error cannotOpen("failed to open: " + path.string());
-  if (error) throw cannotOpen;
+  if (error) throw std::runtime_error("failed to open: " + path.string() + ": " + error.message());
 
   // Renaming over a file needs no right to write it, so that right is asked for here.
   const FileDescriptor old(::open(target.c_str(), O_WRONLY | O_CLOEXEC));
-  if (!old && errno != ENOENT) throw cannotOpen;
+  if (!old && errno != ENOENT) throw failure("failed to open: ");
   struct stat status {};
-  if (old && ::fstat(old.get(), &status) != 0) throw cannotOpen;
+  if (old && ::fstat(old.get(), &status) != 0) throw failure("failed to open: ");
 
   std::string temporary = target.parent_path() / ".tmp-XXXXXX";
   const FileDescriptor file(::mkostemp(temporary.data(), O_CLOEXEC));
-  if (!file || ::flock(file.get(), LOCK_EX) != 0) throw cannotOpen;
+  if (!file || ::flock(file.get(), LOCK_EX) != 0) throw failure("failed to open: ");
 
   // Only root may give a file away; for others the owner already fits or can't be kept.
   [[maybe_unused]] const int owned = old ? ::fchown(file.get(), status.st_uid, status.st_gid) : 0;
@@ -56,8 +59,7 @@ void ReplaceFile(const std::filesystem::path& path, std::string_view content) {
   if (!written || ::rename(temporary.c_str(), target.c_str()) != 0) {
     const bool mounted = written && errno == EBUSY;
     ::unlink(temporary.c_str());
-    if (!mounted || !WriteInPlace(target, content))
-      throw std::runtime_error("failed to update: " + path.string());
+    if (!mounted || !WriteInPlace(target, content)) throw failure("failed to update: ");
   }
   const FileDescriptor directory(::open(target.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (directory) ::fsync(directory.get());  // makes the new name last, too

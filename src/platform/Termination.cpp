@@ -45,13 +45,13 @@ bool TerminationRequest::wait(std::chrono::milliseconds timeout) const {
   return ::poll(&reader, 1, static_cast<int>(timeout.count())) > 0;
 }
 
-void TerminationRequest::waitForLine() const {
+bool TerminationRequest::waitForLine(std::chrono::milliseconds timeout) const {
   pollfd sources[] = {{request[0], POLLIN, 0}, {STDIN_FILENO, POLLIN, 0}};
   for (char letter = 0; letter != '\n';) {
-    const int ready = ::poll(sources, 2, -1);
-    if (ready < 0 && errno == EINTR) continue;
-    if (sources[0].revents != 0 || ::read(STDIN_FILENO, &letter, 1) <= 0) return;
+    if (::poll(sources, 2, static_cast<int>(timeout.count())) <= 0) return false;
+    if (sources[0].revents != 0 || ::read(STDIN_FILENO, &letter, 1) <= 0) return true;
   }
+  return true;
 }
 
 }  // namespace vesk::platform

@@ -18,8 +18,9 @@ class TerminationRequest {
 
   /// Waits up to the timeout; true once the request has come, and from then on.
   bool wait(std::chrono::milliseconds timeout) const;
-  /// Waits until a line comes from the standard input, that ends, or the request has come.
-  void waitForLine() const;
+  /// Waits up to the timeout; true when a line has come from the standard input, that has ended, or the
+  /// request has come.
+  bool waitForLine(std::chrono::milliseconds timeout) const;
 };
 
 }  // namespace vesk::platform

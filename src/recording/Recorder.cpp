@@ -9,6 +9,7 @@ namespace vesk {
 Recorder::Recorder(std::shared_ptr<CaptureDevice> device, const RecordingSettings& settings)
     : settings_(settings),
       device_(std::move(device)),
+      tracking_mode_(settings.tracking_mode),
       current_(std::make_shared<qm::VideoRecorder>(device_, settings_)) {
   current_->wait_until_open();
 }
@@ -34,11 +35,18 @@ bool Recorder::record(const ImageFrame& frame) {
   const bool goes_on = settings_.repeat && !file->has_failed();
   end_file();
   if (goes_on) {
-    current_ = std::make_shared<qm::VideoRecorder>(device_, settings_);
+    RecordingSettings settings = settings_;
+    settings.tracking_mode = tracking_mode_;
+    current_ = std::make_shared<qm::VideoRecorder>(device_, settings);
   } else {
     device_.reset();
   }
   return goes_on;
+}
+
+void Recorder::set_tracking_mode(TrackingMode mode) {
+  const std::lock_guard lock(mutex_);
+  tracking_mode_ = mode;
 }
 
 void Recorder::end(const std::string& reason) {

@@ -4,6 +4,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -35,6 +36,8 @@ class Recorder {
   /// Takes the frame that the camera has just delivered, in the size that it reports. False when the
   /// recording has ended: it is complete, or can't go on.
   bool record(const ImageFrame& frame);
+  /// The camera runs in another mode now, which the next file will tell.
+  void set_tracking_mode(TrackingMode mode);
 
   /// Ends the recording, if it still runs, before anybody has stopped it. Doesn't wait.
   void end(const std::string& reason);
@@ -55,6 +58,7 @@ class Recorder {
 
   mutable std::mutex mutex_;               ///< guards all below; never held while the disk works
   std::shared_ptr<CaptureDevice> device_;  ///< let go with the end of the recording
+  std::optional<TrackingMode> tracking_mode_;
   File current_;
   std::deque<File> closed_;  ///< those that are still being written
   RecordingOutcome outcome_;

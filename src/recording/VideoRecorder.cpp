@@ -29,7 +29,11 @@ vesk::RecordingHeader describe(const vesk::CaptureDevice& device, std::optional<
   camera.type = device.get_device_type();
   camera.fps = device.get_fps();
   camera.tracking_mode = mode;
-  camera.inverted = device.image_turn() != vesk::ImageTurn::None;
+  const vesk::ImageTurn turn = device.image_turn();
+  // Older recordings may need their images exchanged where their model says otherwise. While one of them is
+  // played, the new one says as little as it does, and plays alike.
+  if (turn != vesk::ImageTurn::Exchange || !calibration->reorient_when_inverted())
+    camera.inverted = turn != vesk::ImageTurn::None;
   camera.add_to(text);
   header.calibration = WriteJson(text, kExactJson);
   return header;

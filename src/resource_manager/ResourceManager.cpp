@@ -29,17 +29,18 @@ UserDirectory& TheUserDirectory() {
   return directory;
 }
 
-constexpr const char* kConfigDirectory = "OSTREL_CONFIG_DIR";
+/// That somebody has chosen, if it isn't empty.
+std::string ChosenDirectory() { return platform::EnvironmentVariable("OSTREL_CONFIG_DIR").value_or(""); }
 
 /// Where the service in the background keeps its settings.
 std::string ServiceDirectory() {
-  if (const auto directory = platform::EnvironmentVariable(kConfigDirectory)) return *directory;
-  return ResourceManager::MakerDataDirectory() + "/HandTracker";
+  const std::string chosen = ChosenDirectory();
+  return chosen.empty() ? ResourceManager::MakerDataDirectory() + "/HandTracker" : chosen;
 }
 
 std::string FindUserDirectory() {
-  const bool chosen = platform::EnvironmentVariable(kConfigDirectory).has_value();
-  return chosen || platform::IsService() ? ServiceDirectory() : ResourceManager::ExecutableDirectory();
+  const bool is_chosen = !ChosenDirectory().empty();
+  return is_chosen || platform::IsService() ? ServiceDirectory() : ResourceManager::ExecutableDirectory();
 }
 
 template <typename Codec>

@@ -91,6 +91,12 @@ void AsioConnection<Stream>::close() {
 }
 
 template <class Stream>
+void AsioConnection<Stream>::finish() {
+  std::lock_guard lock(writeMutex_);
+  if (state_ == State::Connected) stopWriting();
+}
+
+template <class Stream>
 void AsioConnection<Stream>::drop(std::uint64_t session) {
   if (session != session_ || state_ == State::Closed) return;
   closeStream();
@@ -238,9 +244,13 @@ bool AsioConnection<Stream>::write(std::uint64_t session, const Frame* frames, s
   if (session != session_ || state_ != State::Connected) return false;
   std::size_t sent = 0;
   if (unsent_.empty()) {
-    asio::error_code fullOrBroken;  // the io thread will find out which
-    sent = stream_->send(buffers, 0, fullOrBroken);
+    asio::error_code error;
+    sent = stream_->send(buffers, 0, error);
     written_ += sent;
+    if (error && error != asio::error::would_block) {
+      stopWriting();
+      return false;
+    }
   }
   if (sent < asio::buffer_size(buffers)) {
     const bool queued = enqueue(session, buffers, sent, std::move(completed));

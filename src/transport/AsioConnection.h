@@ -34,6 +34,7 @@ class AsioConnection : public Connection {
   /// True from the start of an attempt to connect until the stream is closed.
   bool isConnected() const override { return state_ != State::Closed; }
   void close() override;
+  void finish() override;
   /// Tells the listeners, then starts reading.
   void notifyConnected() override;
   Backlog backlog() const override;

@@ -84,6 +84,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   virtual bool isConnected() const = 0;
   /// Ends the connection. Afterwards no message arrives and every send has failed.
   virtual void close() = 0;
+  /// Sends nothing more, and ends the connection once all that has arrived is delivered.
+  virtual void finish() = 0;
   /// The peer, for people.
   virtual std::string describe() const = 0;
   virtual const char* typeName() const = 0;

@@ -87,7 +87,7 @@ TEST(SocketClient, ConnectsWhenTheServiceComesAndComesBack) {
 }
 
 TEST(SocketClient, FindsTheServiceAtAnyKindOfAddress) {
-  for (const char* address : {"127.0.0.1", "::1", "localhost"}) {
+  for (const char* address : {"127.0.0.1", "::1", "localhost", ""}) {
     BroadcastServerHost service;
     service.Start(address, std::to_string(kPort));
     const auto client = CreateSocketClient(address, std::to_string(kPort));

@@ -38,6 +38,7 @@ using Clock = std::chrono::steady_clock;
 struct FakeConnection : Connection {
   bool isConnected() const override { return connected; }
   void close() override { connected = false; }
+  void finish() override { close(); }
   std::string describe() const override { return "fake"; }
   const char* typeName() const override { return "fake"; }
   bool implSendAsync(const Frame*, std::size_t, Completion) override { return connected; }

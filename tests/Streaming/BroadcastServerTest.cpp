@@ -20,6 +20,7 @@
 #include "Metrics/StatsCounterSet.h"
 #include "Streaming/BroadcastServerHost.h"
 #include "Streaming/StreamPayloadEncoder.h"
+#include "support/NoThreads.h"
 #include "support/WaitUntil.h"
 
 namespace vesk {
@@ -342,6 +343,12 @@ TEST(BroadcastServerHost, IsFoundWhileItLivesAndSurvivesABusyPort) {
   EXPECT_EQ(Client().ask(R"({"type":"SubscribeFrameMetrics"})"),
             R"({"status":0,"type":"SubscribeFrameMetrics"})")
       << "it goes on trying";
+}
+
+TEST(BroadcastServerHost, FailsWhenThreadsAreMissing) {
+  threads_left = 3;
+  EXPECT_THROW(BroadcastServerHost(), std::system_error);  // and doesn't wait for those three
+  threads_left = 1000000;
 }
 
 TEST(BroadcastServer, ServesThreadsThatComeAndGo) {

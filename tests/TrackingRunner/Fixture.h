@@ -109,6 +109,7 @@ class DiaryCamera : public PlainCamera {
   }
 
   std::shared_ptr<Calibration> get_calibration() const override { return std::atomic_load(&calibration); }
+  void set_camera_orientation(CameraOrientation wanted) override { orientation = wanted; }
   bool is_device_transform_configurable() const override { return true; }
   bool set_device_transform(const Eigen::Matrix4f&) override { return note("transform", 1); }
 
@@ -123,6 +124,7 @@ class DiaryCamera : public PlainCamera {
   std::atomic<bool> open = true;
   std::atomic<bool> silent = false;
   std::atomic<bool> ended = false;
+  std::atomic<CameraOrientation> orientation = CameraOrientation::FixedNormal;
   std::shared_ptr<Calibration> calibration = std::make_shared<qm::KbRad4>(std::vector<qm::KbRad4Camera>(2));
   // Set before the runner starts.
   std::function<std::shared_ptr<ImageFrame>()> on_read;

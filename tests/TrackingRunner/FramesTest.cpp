@@ -63,6 +63,27 @@ TEST_F(TrackingRunnerTest, ReportsTheImageThatTheHandsWereFoundIn) {
   EXPECT_GE(images.images, 4);
 }
 
+TEST_F(TrackingRunnerTest, SubtractsNoFramesFromBeforeTheCameraWasTurned) {
+  camera->on_read = [this, lit = true]() mutable {
+    auto frame = DiaryCamera::frame(lit = !lit);
+    frame->matrix = static_cast<int>(camera->orientation.load());
+    return frame;
+  };
+  hands.subtraction = FrameSubtractionState::On;
+  hands.on_process = [](const HandTracker::Frames& frames) {
+    for (const auto& frame : frames) EXPECT_EQ(frame->matrix.at<uint8_t>(), frames[0]->matrix.at<uint8_t>());
+  };
+  start();
+  track();
+  for (int turn = 0; turn < 6; ++turn) {
+    diary.clear();
+    push<CameraOrientationMessage>(turn % 2 == 0 ? CameraOrientation::FixedInverted
+                                                 : CameraOrientation::FixedNormal);
+    EXPECT_TRUE(diary.has("7 turned"));
+    EXPECT_TRUE(diary.has("7 hands", 2));
+  }
+}
+
 TEST_F(TrackingRunnerTest, LooksAtFewFramesWhileNobodyIsThere) {
   hands.hands = 0;
   start({{"low_power", Value::Hash{{"inactive_time_ms", 100}, {"reduced_model_fps", 5}}}});

@@ -133,6 +133,24 @@ TEST_F(ModelSelectionTest, KeepsNobodyWaitingForModelsThatNobodyWantsAnyMore) {
   EXPECT_TRUE(diary.has("7 model")) << "who was overtaken hears which mode holds";
 }
 
+TEST_F(ModelSelectionTest, ModelsSideBySideGetTheCalibrationThatHoldsWhenTheyBegin) {
+  struct Model : DiaryEvaluator {
+    explicit Model(std::shared_ptr<const Calibration>& calibration)
+        : DiaryEvaluator(modelNamed("own")), calibration(calibration) {}
+    void setCameraCalibration(const std::shared_ptr<const Calibration>& latest) override {
+      calibration = latest;
+    }
+    std::shared_ptr<const Calibration>& calibration;
+  };
+  std::shared_ptr<const Calibration> calibration;
+  std::vector<std::unique_ptr<IEvaluator>> models;
+  models.push_back(std::make_unique<Model>(calibration));
+  start();
+  push<EnableMultiModelModeMessage>(std::move(models), std::vector{MultiModelEntry{8, 7, "own", {}}});
+  EXPECT_TRUE(diary.has("devices changed"));
+  EXPECT_EQ(calibration, camera->calibration);
+}
+
 TEST_F(ModelSelectionTest, GivesTheThresholdsOfClientsToEveryModel) {
   resources->models = {modelNamed("first", 9), modelNamed("second", 8)};
   start();

@@ -454,8 +454,10 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
   EXPECT_EQ(hint(2, {}), "hints 1: low_resource_usage a, valid: a");
   EXPECT_EQ(hint(1, {}), "hints 1: low_resource_usage, valid: ") << "the settings' hint";
   EXPECT_EQ(hint(1, {"low_resource_usage"}), "hints 1: low_resource_usage") << "told again";
-  EXPECT_TRUE(layer->set_frame_rate(1, 90));
-  plug({});
+  DeviceInfo model = device(2);
+  model.camera = {1, "S1"};
+  report<CoreDeviceList>(std::vector<DeviceInfo>{model});
+  EXPECT_TRUE(layer->set_frame_rate(1, 90)) << "while it runs several models";
   core.takeRequests();
   plug({1});
   EXPECT_THAT(core.takeRequests(), IsSupersetOf({"hints 1: low_resource_usage, valid: "}));

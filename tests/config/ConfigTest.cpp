@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <stdlib.h>
@@ -119,7 +120,8 @@ TEST_F(ConfigTest, KeepsTheChangesOfAFailedSave) {
   const auto missing = folder / "missing";
   Config config(missing / "settings.json");
   config.set("key", 1);
-  EXPECT_THROW(config.commit(), std::runtime_error);
+  EXPECT_THAT([&] { config.commit(); },
+              testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr("No such file or directory")));
   std::filesystem::create_directory(missing);
   config.commit();
   EXPECT_EQ(Config(missing / "settings.json").get("key", 0), 1);

@@ -3,6 +3,7 @@
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -84,8 +85,8 @@ class ControlTool : public testing::Test {
   ControlTool() {
     std::ofstream(folder_ / "hand_tracker_config.json") << "{\"broadcast_server_port\": " << kPort << "}";
     setenv("OSTREL_CONFIG_DIR", folder_.c_str(), 1);
-    host_.AddMessageHandler(service_);
-    host_.Start("127.0.0.1", std::to_string(kPort));
+    host_->AddMessageHandler(service_);
+    host_->Start("127.0.0.1", std::to_string(kPort));
   }
 
   struct Case {
@@ -108,7 +109,7 @@ class ControlTool : public testing::Test {
 
   const test::TemporaryFolder folder_;
   const std::shared_ptr<Service> service_ = std::make_shared<Service>();
-  BroadcastServerHost host_;
+  std::unique_ptr<BroadcastServerHost> host_ = std::make_unique<BroadcastServerHost>();
 };
 
 const Answers kOneDevice{{"GetDevices", R"([{"device_id": 7, "serial_number": "A"}])"}};
@@ -345,6 +346,28 @@ TEST_F(ControlTool, EndsWhatItHasStartedOnCtrlC) {
       EXPECT_EQ(status, 0);
     }
   }
+}
+
+TEST_F(ControlTool, TellsAtOnceWhenTheServiceEnds) {
+  service_->Expect({{"AddFakeDevice", R"({"device_id": 3})"}});
+  ASSERT_EQ(mkfifo((folder_ / "keyboard").c_str(), 0600), 0);
+  const auto read = [&](const char* name) {
+    std::ifstream file(folder_ / name);
+    return std::string(std::istreambuf_iterator<char>(file), {});
+  };
+  std::vector<std::future<Outcome>> outcomes;
+  for (const std::string command : {"record --device 1", "play"}) {
+    const std::string screen = command.substr(0, 4);
+    outcomes.push_back(std::async(std::launch::async, RunTool,
+                                  command + " --name x.bin2 0<> " + (folder_ / "keyboard").string() + " > " +
+                                      (folder_ / screen).string() + " #",
+                                  ""));
+    EXPECT_TRUE(test::waitUntil([&] { return read(screen.c_str()).find("Press") != std::string::npos; }));
+  }
+  host_.reset();
+  for (std::future<Outcome>& outcome : outcomes) EXPECT_EQ(outcome.get().code, 1);
+  EXPECT_THAT(read("reco"), testing::HasSubstr("The tracking service has ended, and the recording with it."));
+  EXPECT_THAT(read("play"), testing::HasSubstr("The tracking service has ended, and the playback with it."));
 }
 
 TEST_F(ControlTool, Plays) {

@@ -138,9 +138,9 @@ TEST_F(CoreLayerTest, KeepsTheThresholdsOfACameraThatComesBack) {
   core->SetClassifierThresholds(1, 0.5, 0.25);
   devices.set({});
   EXPECT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.empty(); }));
-  devices.set({{1, camera()}});
+  devices.set({{2, camera()}});  // at another port
   EXPECT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.size() == 1; }));
-  push<StartTracking>(1);
+  push<StartTracking>(2);
   EXPECT_TRUE(diary.has("first loaded with 0.5"));
 }
 

@@ -66,6 +66,34 @@ TEST_F(RecorderTest, RecordsWhatTheCameraShows) {
   EXPECT_TRUE(exists(folder / "raw.bin_calibration.json"));
 }
 
+TEST_F(RecorderTest, TellsInEachFileInWhichModeTheCameraRan) {
+  RecordingSettings settings{"bin2"};
+  settings.frame_count = 1;
+  settings.repeat = true;
+  settings.tracking_mode = TrackingMode::Desktop;
+  Recorder recorder(camera, settings);
+  recorder.set_tracking_mode(TrackingMode::Hmd);
+  for (int i = 0; i < 2; ++i) EXPECT_TRUE(recorder.record(*camera->read()));
+  const auto files = recorder.stop().files;
+  ASSERT_EQ(files.size(), 2);
+  for (size_t i = 0; i < 2; ++i) {
+    const qm::Bin2Recording recording(files[i].path);
+    EXPECT_EQ(RecordedCamera(Value::parse(recording.header.calibration)).tracking_mode,
+              i == 0 ? TrackingMode::Desktop : TrackingMode::Hmd);
+  }
+}
+
+TEST_F(RecorderTest, MakesRecordingsOfOlderOnesThatPlayLikeThem) {
+  camera->set_camera_orientation(CameraOrientation::FixedInverted);
+  FakeDeviceSettings settings;
+  settings.video = record({"bin2"}, 1).at(0).path.filename();
+  fake::CaptureDevice copy(2, settings);
+  copy.open();
+  copy.set_camera_orientation(CameraOrientation::FixedInverted);
+  EXPECT_EQ(copy.image_turn(), camera->image_turn());
+  EXPECT_EQ(copy.get_calibration()->as_vector(), camera->get_calibration()->as_vector());
+}
+
 TEST_F(RecorderTest, StartsTheNextFileWhenOneIsComplete) {
   RecordingSettings settings{"bin2", "five.bin2"};
   settings.frame_count = 5;

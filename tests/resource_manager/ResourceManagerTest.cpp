@@ -107,6 +107,7 @@ TEST_F(ResourceManagerTest, DoesWithoutAFolderThatIsClosed) {
 
 TEST_F(ResourceManagerTest, SharesTheSettingsOfTheService) {
   setenv("OSTREL_IS_SERVICE", "1", 1);
+  setenv("OSTREL_CONFIG_DIR", "", 1);
   setenv("programdata", folder.c_str(), 1);
   EXPECT_EQ(ResourceManager::UserAccessibleDirectory(), folder / "Zorvalith/HandTracker");
   EXPECT_FALSE(ResourceManager::OpenServiceHandTrackerConfig().good());

@@ -228,26 +228,37 @@ TEST(Connection, GivesUpOnAPeerThatDoesNotRead) {
   }
 }
 
-TEST(Connection, DeliversWhatAPeerHasAskedForBeforeItLeft) {
-  Service service;
-  const auto client = std::make_unique<RawClient>(service);
-  service.diary.first(1);
-  std::vector<std::string> expected{"client"};
-  std::string requests;
-  for (int i = 0; i < 3 * Connection::kMostWork; ++i) {
-    requests += frame(1, std::to_string(i));
-    expected.push_back("1:" + std::to_string(i));
+TEST(Connection, DeliversWhatAPeerHasAskedForBeforeTheEnd) {
+  for (const bool server_stops : {false, true}) {
+    Service service;
+    const auto client = std::make_unique<RawClient>(service);
+    service.diary.first(1);
+    std::vector<std::string> expected{"client"};
+    std::string requests;
+    for (int i = 0; i < 3 * Connection::kMostWork; ++i) {
+      requests += frame(1, std::to_string(i));
+      expected.push_back("1:" + std::to_string(i));
+    }
+    expected.push_back("lost");
+    std::thread stopper;
+    service.diary.react = [&](const std::shared_ptr<Connection>& connection) {
+      if (!server_stops) client->socket.close();
+      if (server_stops && !stopper.joinable()) {
+        stopper = std::thread([&] { service.server->stop(); });
+        std::this_thread::sleep_for(20ms);  // the stop is next
+      }
+      connection->answer(1, std::string("too late"));
+    };
+    client->write(requests);
+    EXPECT_EQ(service.diary.first(expected.size()), expected);
+    if (stopper.joinable()) stopper.join();
   }
-  expected.push_back("lost");
-  service.diary.react = [&](const std::shared_ptr<Connection>& connection) {
-    client->socket.close();
-    connection->answer(1, std::string("too late"));
-  };
-  client->write(requests);
-  EXPECT_EQ(service.diary.first(expected.size()), expected);
 }
 
 TEST(Connection, EndsRatherThanSendHalfAFrameWhenMemoryIsShort) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "The sanitizers need memory themselves";
+#endif
   Service service;
   RawClient client(service);
   service.diary.first(1);

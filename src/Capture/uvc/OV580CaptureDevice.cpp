@@ -204,6 +204,13 @@ bool OV580CaptureDevice::set_exposure(uint64_t exposure, bool force) {
 
 int OV580CaptureDevice::get_gain() const { return static_cast<int>(frame_metadata().gain); }
 
+bool OV580CaptureDevice::set_gain(int gain) {
+  if (!CaptureDevice::set_gain(gain)) return false;
+  const std::lock_guard lock(mutex_);
+  metadata_.gain = gain;  // frames tell it, but only while somebody wants some
+  return true;
+}
+
 std::optional<uint64_t> OV580CaptureDevice::get_led_pulse_width() const {
   return is_open() ? std::optional<uint64_t>(led_pulse_width_) : std::nullopt;
 }

@@ -49,6 +49,7 @@ class OV580CaptureDevice : public CaptureDevice {
   uint64_t get_exposure() const override;
   bool set_exposure(uint64_t exposure, bool force) override;
   int get_gain() const override;
+  bool set_gain(int gain) override;
   std::optional<uint64_t> get_led_pulse_width() const override;
   bool set_led_pulse_width(uint64_t width) override;
 

@@ -69,7 +69,6 @@ void DeviceTable::DropUnlisted(std::vector<Change>* changes) {
     if (entry.listed || device.id != id) continue;  // or known to leave
     device.id = 0;
     device.listed = false;
-    device.images.reset();
     subscribed_.erase(entry.serial);
     if (primary_ == id) primary_ = 0;
     if (chosen_ == entry.serial) chosen_.reset();

@@ -16,7 +16,14 @@ void Wishes::WantImages(const Serial& serial, uint64_t set, uint64_t clear) {
     return;
   }
   images = images_told = wanted;
-  for (auto& [name, device] : devices) device.images.reset();
+  for (auto& [name, device] : devices) {
+    device.images.reset();
+    for (Message::Message& waiting : device.waiting) {  // what was wanted of this one is out of date
+      Message::Request& request = *waiting.mutable_request();
+      request.set_policy_set(request.policy_set() & ~eVeskPolicyFlag_Images);
+      request.set_policy_clear(request.policy_clear() & ~eVeskPolicyFlag_Images);
+    }
+  }
 }
 
 bool Wishes::WantsImages(const std::string& serial) const {

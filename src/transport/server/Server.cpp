@@ -1,11 +1,18 @@
 #include "transport/server/Server.h"
 
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "platform/FileDescriptor.h"
 
 namespace ykt::net {
+namespace {
+
+/// For reading them when the server stops.
+constexpr std::chrono::milliseconds kLastRequests{200};
+
+}  // namespace
 
 bool Server::addListener(ServerListener* listener) {
   return context_->run([&] { return listeners_.add(listener); });
@@ -33,6 +40,11 @@ void Server::stop() {
     if (!running_) return;
     running_ = false;
     stopListening();
+    for (const auto& connection : connections_) connection->finish();
+  });
+  if (!context_->isIoThread())
+    context_->waitUntil(deadlineAfter(kLastRequests), [&] { return connections_.empty(); });
+  context_->run([&] {
     for (const auto& connection : std::vector(connections_)) connection->close();
   });
   context_->run([&] { reportLosses(); });
@@ -55,7 +67,9 @@ void Server::addConnection(const std::shared_ptr<Connection>& connection) {
 
 void Server::onDisconnected(const std::weak_ptr<Connection>& lost) {
   const auto connection = lost.lock();
-  connections_.erase(std::remove(connections_.begin(), connections_.end(), connection), connections_.end());
+  context_->signal([&] {
+    connections_.erase(std::remove(connections_.begin(), connections_.end(), connection), connections_.end());
+  });
   connection->setStatusListener(nullptr);
 
   // Later, because whoever closed the connection may hold what a listener needs.

@@ -43,7 +43,8 @@ class Server : public std::enable_shared_from_this<Server>, private ConnectStatu
 
   /// Opens the endpoint, or throws, and accepts clients. Nothing happens when it is running already.
   void start();
-  /// Closes the endpoint and every connection, then waits until the listeners know. May be started again.
+  /// Closes the endpoint and, once what has arrived is delivered, every connection; then waits until the
+  /// listeners know. May be started again.
   /// Also done when the last owner lets go of the server.
   void stop();
 
@@ -70,7 +71,7 @@ class Server : public std::enable_shared_from_this<Server>, private ConnectStatu
   // Touched on the io thread only.
   bool running_ = false;
   Receivers<ServerListener> listeners_;
-  std::vector<std::shared_ptr<Connection>> connections_;
+  std::vector<std::shared_ptr<Connection>> connections_;  // also read by `stop`
   std::vector<Loss> losses_;  // that the listeners don't know of yet
 };
 

@@ -89,6 +89,7 @@ TEST_F(Vesk2, ConfiguresTheCamera) {
   }
   EXPECT_FALSE(camera->set_gain(1000));
   EXPECT_TRUE(camera->set_gain(7));
+  EXPECT_EQ(camera->get_gain(), 7) << "before a frame tells it";
   written();
   for (int i = 0; i < 5; ++i) EXPECT_TRUE(camera->read());
   EXPECT_EQ(camera->get_gain(), 7);

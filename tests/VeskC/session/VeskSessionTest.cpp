@@ -18,6 +18,10 @@ constexpr char kTwoCameras[] = R"(
     devices { devices { serial_number: "A" streaming: true } }
     more_devices { devices { serial_number: "B" streaming: true frame_rate: 90 } } })";
 
+constexpr char kFirstCamera[] = R"(
+  kind: Response response { type: Device result: 0
+    devices { devices { serial_number: "A" streaming: true } } })";
+
 /// A client that has logged in at a service with two cameras.
 class LoggedIn : public testing::Test {
  protected:
@@ -365,6 +369,10 @@ TEST(VeskSession, TellsWishesWhenTheirDeviceIsThere) {
   connection.SetPolicyFlags(nullptr, 2, 0, true);
   connection.SetPolicyFlags(b, 0, 2, true);
   while (service.Hear().find("device_serial: \"B\"") == std::string::npos) continue;
+  service.Say(kFirstCamera);
+  while (client.Poll() != "device 2 gone @2") continue;
+  service.Say(kTwoCameras);
+  EXPECT_EQ(client.Poll(), "device 3 status 1 @3");
   service.Stop();
   while (client.Poll() != "lost") continue;
 
@@ -390,6 +398,19 @@ TEST(VeskSession, TellsWishesWhenTheirDeviceIsThere) {
   connection.RequestConfigValue("k");
   EXPECT_THAT(service.Hear(), HasSubstr("type: Config ")) << "no images of B";
   a->Release();
+  b->Release();
+}
+
+TEST_F(LoggedIn, LetsNoOlderWishForImagesCome) {
+  VeskDevice* const b = client.connection->FindDevice(2);
+  service.Say(kFirstCamera);
+  while (client.Poll() != "device 2 gone @2") continue;
+  client.connection->SetPolicyFlags(b, 2, 0, true);  // waits for it
+  client.connection->SetPolicyFlags(nullptr, 0, 2, true);
+  EXPECT_THAT(service.Hear(), HasSubstr("policy_set: 0 policy_clear: 2"));
+  service.Say(kTwoCameras);
+  EXPECT_EQ(client.Poll(), "device 3 status 1 @3");
+  EXPECT_THAT(service.Hear(), HasSubstr("policy_set: 0 policy_clear: 0"));
   b->Release();
 }
 
