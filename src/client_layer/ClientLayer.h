@@ -121,7 +121,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   /// The client's device with that serial number, or its first one when none is named.
   std::optional<uint32_t> find_subscription(const Client& client,
                                             const std::optional<std::string>& serial) const;
-  /// Keeps what a client asks of a device that it doesn't get yet; false for one that isn't listed.
+  /// Keeps what a client asks of a device that it doesn't get yet. False for one that isn't listed, unless
+  /// the client has used it and may not have heard yet that it has left.
   bool keep_waiting(Client& client, const std::optional<std::string>& serial, WaitingWishes wishes) const;
   uint32_t count_subscribers(uint32_t device_id) const;
   /// Whether somebody who gets events of the camera, from any of its models, is such a client.

@@ -78,16 +78,16 @@ void ClientLayer::process(const LegacyPolicyFlagUpdate& event) {
 
 void ClientLayer::update_client_policy(ClientId client_id, uint32_t set, uint32_t clear,
                                        const std::optional<std::string>& serial) {
+  Client* client = find_client(client_id);
+  if (!client || (set & clear) != 0) return;
   const std::optional<uint32_t> device_id = serial ? find_device(*serial) : std::nullopt;
   if (serial && !device_id) {
-    VESK_LOG_INFO(console, "Discarding PolicyFlagUpdate for unknown device (serial: {})", *serial);
+    if (!keep_waiting(*client, serial, {set, clear}))
+      VESK_LOG_INFO(console, "Discarding PolicyFlagUpdate for unknown device (serial: {})", *serial);
     return;
   }
-  Client* client = find_client(client_id);
-  if (!client) return;
   ClientStatus& status = client->status;
   if ((set | clear) == 0) return send_policy_flags(client_id, status, device_id);
-  if ((set & clear) != 0) return;
 
   if (!find_subscription(*client, serial)) {
     keep_waiting(*client, serial, {set, clear});
@@ -183,7 +183,7 @@ ClientLayer::Client* ClientLayer::find_client(ClientId client_id) {
 
 bool ClientLayer::keep_waiting(Client& client, const std::optional<std::string>& serial,
                                WaitingWishes wishes) const {
-  if (serial && !find_device(*serial)) return false;
+  if (serial && !find_device(*serial) && !client.status.has_used(*serial)) return false;
   client.status.waiting(serial).add(std::move(wishes));
   return true;
 }

@@ -1,5 +1,6 @@
 #include "client_layer/ClientStatus.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "VeskC/VeskC.h"
@@ -72,6 +73,11 @@ void ClientStatus::move_device(uint32_t device_id, uint32_t new_id) {
 std::string ClientStatus::serial(DeviceId device_id) const {
   const ClientDeviceState* state = find_state(device_id);
   return state ? state->serial : "";
+}
+
+bool ClientStatus::has_used(const std::string& serial) const {
+  return std::any_of(device_states_.begin(), device_states_.end(),
+                     [&](const auto& entry) { return entry.second.serial == serial; });
 }
 
 bool ClientStatus::images(DeviceId device_id) const {

@@ -55,6 +55,8 @@ class ClientStatus {
   /// The device has another id now.
   void move_device(uint32_t device_id, uint32_t new_id);
   std::string serial(DeviceId device_id) const;
+  /// Whether there was ever a state for a device with that serial number.
+  bool has_used(const std::string& serial) const;
 
   bool images(DeviceId device_id) const;
   /// Without a device, for all of them.

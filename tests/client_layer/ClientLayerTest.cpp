@@ -389,6 +389,13 @@ TEST_F(ClientLayerTest, KeepsWishesForTheirDevice) {
   EXPECT_THAT(core.takeRequests(), Not(Contains(HasSubstr("Screentop"))));
   subscribe(2, {"S3"});
   expectGranted(3);
+
+  // The client may not have heard yet that its device has left.
+  plug({1, 2});
+  wish(2, "S3");
+  plug({1, 2, 3});
+  subscribe(2, {"S3"});
+  expectGranted(3);
 }
 
 TEST_F(ClientLayerTest, AnswersManyRequestsWhileNoCameraReports) {
