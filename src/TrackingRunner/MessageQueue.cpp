@@ -29,11 +29,12 @@ void MessageQueue::push(Item message) {
   if (closed_) return;
   const auto last = std::find_if(messages_.rbegin(), messages_.rend(), waitsForModel);
   if (last != messages_.rend() && isReload(*last) && isReload(message)) {
-    message = std::make_shared<ReloadMessage>(static_cast<const ReloadMessage&>(**last),
-                                              static_cast<const ReloadMessage&>(*message));
-    messages_.erase(std::next(last).base());
+    // In its place: tracking mustn't start with the old model meanwhile.
+    *last = std::make_shared<ReloadMessage>(static_cast<const ReloadMessage&>(**last),
+                                            static_cast<const ReloadMessage&>(*message));
+  } else {
+    messages_.push_back(std::move(message));
   }
-  messages_.push_back(std::move(message));
   changed_.notify_all();
 }
 

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "TrackingRunner/Fixture.h"
+#include "TrackingRunner/MessageQueue.h"
 #include "support/NoThreads.h"
 #include "support/WaitUntil.h"
 
@@ -105,6 +106,19 @@ TEST_F(ModelSelectionTest, TellsThatTheOldModeHoldsWhenNoModelServesANewOne) {
   EXPECT_TRUE(diary.has("7 model"));
   EXPECT_EQ(runner->status().tracking_mode, old_mode);
   EXPECT_TRUE(diary.has("7 hands"));
+}
+
+TEST(MessageQueue, ChangesTheModelBeforeTrackingStarts) {
+  MessageQueue queue;
+  queue.push(std::make_shared<ReloadMessage>(TrackingMode::Hmd, std::nullopt, std::nullopt, std::nullopt));
+  queue.push(std::make_shared<ControlMessage<Message::StartTracking>>());
+  queue.push(std::make_shared<ReloadMessage>(std::nullopt, std::nullopt, "7", std::nullopt));
+  const MessageQueue::Item first = queue.take();
+  ASSERT_EQ(first->type(), Message::Reload);
+  EXPECT_EQ(static_cast<const ReloadMessage&>(*first).tracking_mode, TrackingMode::Hmd);
+  EXPECT_EQ(static_cast<const ReloadMessage&>(*first).model_preference, "7");
+  EXPECT_EQ(queue.take()->type(), Message::StartTracking);
+  EXPECT_EQ(queue.size(), 0u);
 }
 
 TEST_F(ModelSelectionTest, KeepsNobodyWaitingForModelsThatNobodyWantsAnyMore) {
