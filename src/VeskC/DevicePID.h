@@ -3,7 +3,7 @@
 
 /// The product ids by which clients tell camera models apart. Part of the public interface: never renumber.
 typedef enum eVeskDevicePID {
-  eVeskDevicePID_Alder = 0x0110,
+  eVeskDevicePID_Alder = 0x0110, /* the KVN */
   eVeskDevicePID_CameraBootloader = 0x0120,
   eVeskDevicePID_Vantor = 0x0130,
   eVeskDevicePID_Grumel = 0x0140,

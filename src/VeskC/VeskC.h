@@ -240,7 +240,7 @@ typedef enum eVeskEventType {
   eVeskEventType_TrackingMode = 267,       /* VESK_TRACKING_MODE_EVENT */
   eVeskEventType_LogEvents = 268,          /* VESK_LOG_EVENTS */
   eVeskEventType_HeadPose = 269,           /* VESK_HEAD_POSE_EVENT */
-  eVeskEventType_IMU = 271,                /* VESK_IMU_EVENT */
+  eVeskEventType_IMU = 271,                /* VESK_IMU_EVENT, hundreds a second from some cameras */
   eVeskEventType_DeviceTransform = 272,    /* no record: ask VeskGetDeviceTransform */
   eVeskEventType_FiducialPose = 273        /* VESK_FIDUCIAL_POSE_EVENT */
 } eVeskEventType;
@@ -482,7 +482,7 @@ typedef struct VESK_IMAGE {
 } VESK_IMAGE;
 
 /* What the left and the right camera saw. The hands that were found there came before, with the same
- * `frame_id`. */
+ * `frame_id`. The last row of the left image begins with data of the camera. */
 typedef struct VESK_IMAGE_EVENT {
   VESK_FRAME_HEADER info;
   VESK_IMAGE image[2];
@@ -601,7 +601,8 @@ VESK_EXPORT bool VeskDeviceTransformAvailable(VESK_DEVICE device);
  *   "Pico Neo 3", "VIVE Focus 3", "A8140", "A81E0", "A8E50"   with a TQ880 or a Vesk Sensor 2
  *   "VRX", "Quest 2", "Quest 3"                               with a Vesk Sensor 2
  *
- * With any other name or camera, hands only become relative to the primary camera, still in millimetres. */
+ * With any other name or camera, hands stay in millimetres and only become relative to the primary camera;
+ * those of a KVN, to the middle between its cameras. */
 VESK_EXPORT eVeskRS VeskGetDeviceTransform(VESK_DEVICE device, float* transform);
 VESK_EXPORT eVeskRS VeskGetDeviceFrameRate(VESK_CONNECTION connection, float* frame_rate);
 VESK_EXPORT eVeskRS VeskGetDeviceFrameRateEx(VESK_CONNECTION connection, VESK_DEVICE device,
