@@ -49,7 +49,8 @@ int main(void) {
       mode_chosen = 1;
     }
     if (message.type == eVeskEventType_Tracking && VeskGetNow() >= next) {
-      print_hands((const VESK_TRACKING_EVENT*)message.event);
+      const VESK_TRACKING_EVENT* frame = (const VESK_TRACKING_EVENT*)message.event;
+      if (frame->frame_rate > 0) print_hands(frame); /* a camera that has just come tells it a second later */
       next = VeskGetNow() + 1000000;
     }
   }
