@@ -8,6 +8,8 @@
 /// Filters a hand: one rigid body, and N points that move in its frame. For a hand's 28 joints the points
 /// stand in the order of `HandJoints`.
 ///
+/// No program runs these filters: hands are as steady as the network gives them.
+///
 /// Constructed with its noise, reset once from a measured hand, then predicted and updated in turn; each step
 /// runs the rigid part first. Points are measured and given out in the world. What `RigidKalman` says of
 /// owners, units and numbers holds here, too.

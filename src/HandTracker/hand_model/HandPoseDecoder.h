@@ -1,4 +1,5 @@
-/// Decodes the output of networks that describe a hand by a compact pose instead of by its joints.
+/// Decodes the output of networks that describe a hand by a compact pose instead of by its joints. No program
+/// runs it: the service takes networks that give joints.
 ///
 /// Free functions without state, in single precision like the networks. Any finite number decodes into a
 /// bounded range.

@@ -4,7 +4,7 @@
 
 #include "HandTracker/hand_model/CapsuleHand.h"
 
-/// What applications learn about a hand's pose, smoothed over time by the tracking pipeline.
+/// What applications learn about a hand's pose.
 struct HandMetrics {
   double grabStrength = 0;
   double pinchStrength = 0;
