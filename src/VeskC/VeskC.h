@@ -482,7 +482,8 @@ typedef struct VESK_IMAGE {
 } VESK_IMAGE;
 
 /* What the left and the right camera saw. The hands that were found there came before, with the same
- * `frame_id`. The last row of the left image begins with data of the camera. */
+ * `frame_id`. The last row of the left image begins with data of the camera. When that is inverted, the first
+ * row of the right image ends with them, backwards. */
 typedef struct VESK_IMAGE_EVENT {
   VESK_FRAME_HEADER info;
   VESK_IMAGE image[2];
