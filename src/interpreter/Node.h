@@ -10,6 +10,9 @@
 
 #include "interpreter/Graph.h"
 #include "interpreter/ModelFile_generated.h"
+#ifdef XNN_DEPRECATED  // there since 2024
+#include "interpreter/NewerXnnpack.h"
+#endif
 
 /// What the operators are written with: their node of the model file, and XNNPACK's operators as steps.
 namespace tflite {
