@@ -1,70 +1,60 @@
 #pragma once
 
-#include <xnnpack.h>
-
 #include <algorithm>
 #include <cmath>
 #include <memory>
-#include <tuple>
 #include <utility>
 
 #include "interpreter/Memory.h"
+#include "interpreter/Xnnpack.h"
 
-/// The functions of XNNPACK that our operators call, as they were in 2022 (Debian 12), in terms of those of
-/// 2024 (Debian 13). These are told sizes later, borrow the memory they work in, and leave limits to an
-/// operator of their own. In this namespace, the older ones hide those of the same names.
+/// XNNPACK's functions of 2022 (Debian 12), which our operators call, in terms of those of 2024 (Debian 13).
+/// The newer ones are told sizes later, borrow the memory they work in, and leave limits to an operator of
+/// their own. In this namespace, the older ones hide those of the same names.
 namespace tflite {
 
 struct xnn_operator {
+  ~xnn_operator() { ::xnn_delete_operator(newer); }
+  void* work(size_t bytes) { return (workspace = allocateBuffer(bytes)).get(); }
+
   ::xnn_operator_t newer = nullptr;
   std::unique_ptr<xnn_operator> limits;  ///< Works on the result.
   size_t channels = 1;
   uint32_t flags = 0;
   LargeVector<float> slopes;
   Buffer workspace;
-
-  void* work(size_t bytes) { return (workspace = allocateBuffer(bytes)).get(); }
-  ~xnn_operator() { ::xnn_delete_operator(newer); }
 };
 using xnn_operator_t = xnn_operator*;
 
 inline void xnn_delete_operator(xnn_operator_t op) { delete op; }
 
 inline xnn_status xnn_run_operator(xnn_operator_t op, pthreadpool_t threads) {
-  if (const auto failure = ::xnn_run_operator(op->newer, threads)) return failure;
+  check(::xnn_run_operator(op->newer, threads));
   return op->limits ? xnn_run_operator(op->limits.get(), threads) : xnn_status_success;
 }
 
-/// Creates an operator at the place that its last argument points to. `create(op, others...)` fills it in.
-template <typename Create>
+/// An older function that creates an operator: `fill(op, arguments...)` does it.
+template <typename Fill>
 struct Creator {
-  Create create;
-
-  template <typename... Arguments>
-  xnn_status operator()(Arguments... arguments) const {
-    return call(std::tuple(arguments...), std::make_index_sequence<sizeof...(arguments) - 1>());
-  }
-
- private:
-  template <typename Arguments, size_t... i>
-  xnn_status call(const Arguments& arguments, std::index_sequence<i...>) const {
-    auto op = std::make_unique<xnn_operator>();
-    if (const auto failure = create(*op, std::get<i>(arguments)...)) return failure;
-    *std::get<sizeof...(i)>(arguments) = op.release();
-    return xnn_status_success;
-  }
+  Fill fill;
 };
-template <typename Create>
-Creator(Create) -> Creator<Create>;
+template <typename Fill>
+Creator(Fill) -> Creator<Fill>;
+
+template <typename Fill, typename... Arguments>
+std::shared_ptr<xnn_operator> createXnn(const Creator<Fill>& create, Arguments... arguments) {
+  auto op = std::make_shared<xnn_operator>();
+  check(create.fill(*op, arguments...));
+  return op;
+}
 
 // Each element from one other.
 
-/// The older functions take up to two parameters after the channels.
 template <xnn_unary_operator kind>
 constexpr Creator newerUnary{[](xnn_operator& op, size_t, size_t, size_t, auto... parametersAndFlags) {
   const float numbers[] = {static_cast<float>(parametersAndFlags)..., 0};
   xnn_unary_params parameters;
-  parameters.clamp = {numbers[0], numbers[1]};
+  parameters.clamp = {numbers[0], numbers[1]};  // the only one with two
   return xnn_create_unary_elementwise_nc(kind, xnn_datatype_fp32, xnn_datatype_fp32, &parameters, nullptr,
                                          nullptr, 0, &op.newer);
 }};
@@ -83,9 +73,9 @@ constexpr auto xnn_create_square_root_nc_f32 = newerUnary<xnn_unary_square_root>
 
 /// Those for 8-bit numbers take a scale, a zero point and limits, which are always those of the type.
 template <xnn_datatype from, xnn_datatype to>
-constexpr Creator newerConversion{[](xnn_operator& op, size_t, size_t, size_t, float scale, auto... others) {
-  const int numbers[] = {static_cast<int>(others)..., 0};
-  const xnn_quantization_params quantization{numbers[0], scale};
+constexpr Creator newerConversion{[](xnn_operator& op, size_t, size_t, size_t, auto first, auto... others) {
+  const int zeroPoint[] = {static_cast<int>(others)..., 0};
+  const xnn_quantization_params quantization{zeroPoint[0], static_cast<float>(first)};
   return xnn_create_unary_elementwise_nc(xnn_unary_convert, from, to, nullptr, &quantization, &quantization,
                                          0, &op.newer);
 }};
@@ -99,8 +89,7 @@ constexpr auto xnn_create_convert_nc_qu8_f32 = newerConversion<xnn_datatype_quin
 struct SetupUnary {
   xnn_status operator()(xnn_operator_t op, size_t count, const void* from, void* to,
                         pthreadpool_t threads) const {
-    if (const auto failure = xnn_reshape_unary_elementwise_nc(op->newer, count, 1, 1, 1, threads))
-      return failure;
+    check(xnn_reshape_unary_elementwise_nc(op->newer, count, 1, 1, 1, threads));
     return xnn_setup_unary_elementwise_nc(op->newer, from, to);
   }
 };
@@ -125,9 +114,9 @@ template <xnn_binary_operator kind>
 constexpr Creator newerArithmetic{[](xnn_operator& op, float low, float high, uint32_t flags) {
   if (std::isfinite(low) || std::isfinite(high)) {
     op.limits = std::make_unique<xnn_operator>();
-    if (const auto failure = xnn_create_clamp_nc_f32.create(*op.limits, 1, 1, 1, low, high)) return failure;
+    check(xnn_create_clamp_nc_f32.fill(*op.limits, 1, 1, 1, low, high, flags));
   }
-  return newerBinary<kind>.create(op, flags);
+  return newerBinary<kind>.fill(op, flags);
 }};
 constexpr auto xnn_create_add_nd_f32 = newerArithmetic<xnn_binary_add>;
 constexpr auto xnn_create_divide_nd_f32 = newerArithmetic<xnn_binary_divide>;
@@ -135,21 +124,18 @@ constexpr auto xnn_create_multiply_nd_f32 = newerArithmetic<xnn_binary_multiply>
 constexpr auto xnn_create_subtract_nd_f32 = newerArithmetic<xnn_binary_subtract>;
 
 struct SetupBinary {
-  xnn_status operator()(xnn_operator_t op, size_t rankOfA, const size_t* shapeOfA, size_t rankOfB,
-                        const size_t* shapeOfB, const float* a, const float* b, float* to,
-                        pthreadpool_t threads) const {
-    if (const auto failure =
-            xnn_reshape_binary_elementwise_nd(op->newer, rankOfA, shapeOfA, rankOfB, shapeOfB, threads))
-      return failure;
+  xnn_status operator()(xnn_operator_t op, size_t rankOfA, const size_t* a, size_t rankOfB, const size_t* b,
+                        const float* fromA, const float* fromB, float* to, pthreadpool_t threads) const {
+    check(xnn_reshape_binary_elementwise_nd(op->newer, rankOfA, a, rankOfB, b, threads));
     if (op->limits) {
       size_t count = 1;
-      for (size_t i = 1; i <= std::max(rankOfA, rankOfB); ++i)
-        count *= i > rankOfA || (i <= rankOfB && shapeOfA[rankOfA - i] == 1) ? shapeOfB[rankOfB - i]
-                                                                             : shapeOfA[rankOfA - i];
-      if (const auto failure = xnn_setup_clamp_nc_f32(op->limits.get(), count, to, to, threads))
-        return failure;
+      for (size_t i = 1; i <= std::max(rankOfA, rankOfB); ++i) {
+        const size_t ofA = i <= rankOfA ? a[rankOfA - i] : 1;
+        count *= ofA == 1 && i <= rankOfB ? b[rankOfB - i] : ofA;
+      }
+      check(xnn_setup_clamp_nc_f32(op->limits.get(), count, to, to, threads));
     }
-    return xnn_setup_binary_elementwise_nd(op->newer, a, b, to);
+    return xnn_setup_binary_elementwise_nd(op->newer, fromA, fromB, to);
   }
 };
 constexpr SetupBinary xnn_setup_add_nd_f32, xnn_setup_divide_nd_f32, xnn_setup_maximum_nd_f32,
@@ -161,7 +147,7 @@ constexpr SetupBinary xnn_setup_add_nd_f32, xnn_setup_divide_nd_f32, xnn_setup_m
 constexpr Creator xnn_create_prelu_nc_f32{
     [](xnn_operator& op, size_t channels, size_t, size_t, const float* slopes, uint32_t flags) {
       op.slopes.assign(slopes, slopes + channels);
-      return newerBinary<xnn_binary_prelu>.create(op, flags);
+      return newerBinary<xnn_binary_prelu>.fill(op, flags);
     }};
 inline xnn_status xnn_setup_prelu_nc_f32(xnn_operator_t op, size_t rows, const float* from, float* to,
                                          pthreadpool_t threads) {
@@ -177,8 +163,7 @@ constexpr Creator xnn_create_softmax_nc_f32{
 inline xnn_status xnn_setup_softmax_nc_f32(xnn_operator_t op, size_t rows, const float* from, float* to,
                                            pthreadpool_t threads) {
   const size_t channels = op->channels;
-  if (const auto failure = xnn_reshape_softmax_nc_f32(op->newer, channels, channels, channels, rows, threads))
-    return failure;
+  check(xnn_reshape_softmax_nc_f32(op->newer, channels, channels, channels, rows, threads));
   return ::xnn_setup_softmax_nc_f32(op->newer, from, to);
 }
 
@@ -192,18 +177,16 @@ inline xnn_status xnn_setup_global_average_pooling_nwc_f32(xnn_operator_t op, si
                                                            pthreadpool_t threads) {
   const int64_t axis = 1;
   const size_t shape[] = {batch, rows, op->channels};
-  if (const auto failure = xnn_reshape_reduce_nd(op->newer, 1, &axis, 3, shape, nullptr, nullptr, threads))
-    return failure;
+  check(xnn_reshape_reduce_nd(op->newer, 1, &axis, 3, shape, nullptr, nullptr, threads));
   return xnn_setup_reduce_nd(op->newer, nullptr, from, to);  // floats need no memory to be summed in
 }
 
 // Images.
 
-/// The newer functions could share weights and code among operators.
+/// The newer functions could share code and weights among operators.
 template <auto create>
 constexpr Creator newerConvolution{
     [](xnn_operator& op, auto... arguments) { return create(arguments..., nullptr, nullptr, &op.newer); }};
-
 constexpr auto xnn_create_convolution2d_nhwc_f32 = newerConvolution<::xnn_create_convolution2d_nhwc_f32>;
 constexpr auto xnn_create_convolution2d_nhwc_qu8 = newerConvolution<::xnn_create_convolution2d_nhwc_qu8>;
 constexpr auto xnn_create_convolution2d_nhwc_qc8 = newerConvolution<xnn_create_convolution2d_nhwc_qs8_qc8w>;
@@ -213,9 +196,7 @@ template <auto reshape, auto setup>
 constexpr auto setupConvolution = [](xnn_operator_t op, size_t batch, size_t height, size_t width, auto* from,
                                      auto* to, pthreadpool_t threads) {
   size_t bytes = 0, alignment, newHeight, newWidth;
-  if (const auto failure =
-          reshape(op->newer, batch, height, width, &bytes, &alignment, &newHeight, &newWidth, threads))
-    return failure;
+  check(reshape(op->newer, batch, height, width, &bytes, &alignment, &newHeight, &newWidth, threads));
   return setup(op->newer, op->work(bytes), from, to);
 };
 constexpr auto xnn_setup_convolution2d_nhwc_f32 =
@@ -230,12 +211,12 @@ inline xnn_status xnn_setup_deconvolution2d_nhwc_f32(xnn_operator_t op, size_t b
                                                      uint32_t missingColumns, const float* from, float* to,
                                                      pthreadpool_t threads) {
   size_t newHeight, newWidth;
-  if (const auto failure = xnn_reshape_deconvolution2d_nhwc_f32(
-          op->newer, batch, height, width, missingRows, missingColumns, &newHeight, &newWidth, threads))
-    return failure;
+  check(xnn_reshape_deconvolution2d_nhwc_f32(op->newer, batch, height, width, missingRows, missingColumns,
+                                             &newHeight, &newWidth, threads));
   return ::xnn_setup_deconvolution2d_nhwc_f32(op->newer, from, to);
 }
 
+/// The older functions that create a pool take the channels before the limits.
 constexpr Creator xnn_create_average_pooling2d_nhwc_f32{
     [](xnn_operator& op, uint32_t top, uint32_t right, uint32_t bottom, uint32_t left, uint32_t height,
        uint32_t width, uint32_t strideHeight, uint32_t strideWidth, size_t channels, size_t, size_t,
@@ -249,10 +230,8 @@ inline xnn_status xnn_setup_average_pooling2d_nhwc_f32(xnn_operator_t op, size_t
                                                        pthreadpool_t threads) {
   const size_t channels = op->channels;
   size_t bytes = 0, alignment, newHeight, newWidth;
-  if (const auto failure = xnn_reshape_average_pooling2d_nhwc_f32(op->newer, batch, height, width, channels,
-                                                                  channels, channels, &bytes, &alignment,
-                                                                  &newHeight, &newWidth, threads))
-    return failure;
+  check(xnn_reshape_average_pooling2d_nhwc_f32(op->newer, batch, height, width, channels, channels, channels,
+                                               &bytes, &alignment, &newHeight, &newWidth, threads));
   return ::xnn_setup_average_pooling2d_nhwc_f32(op->newer, op->work(bytes), from, to);
 }
 
@@ -270,9 +249,8 @@ inline xnn_status xnn_setup_max_pooling2d_nhwc_f32(xnn_operator_t op, size_t bat
                                                    pthreadpool_t threads) {
   const size_t channels = op->channels;
   size_t newHeight, newWidth;
-  if (const auto failure = xnn_reshape_max_pooling2d_nhwc_f32(
-          op->newer, batch, height, width, channels, channels, channels, &newHeight, &newWidth, threads))
-    return failure;
+  check(xnn_reshape_max_pooling2d_nhwc_f32(op->newer, batch, height, width, channels, channels, channels,
+                                           &newHeight, &newWidth, threads));
   return ::xnn_setup_max_pooling2d_nhwc_f32(op->newer, from, to);
 }
 
@@ -286,15 +264,12 @@ constexpr Creator xnn_create_resize_bilinear2d_nhwc_f32{
 inline xnn_status xnn_setup_resize_bilinear2d_nhwc_f32(xnn_operator_t op, size_t batch, size_t height,
                                                        size_t width, size_t newHeight, size_t newWidth,
                                                        const float* from, float* to, pthreadpool_t threads) {
-  ::xnn_delete_operator(std::exchange(op->newer, nullptr));
-  if (const auto failure =
-          ::xnn_create_resize_bilinear2d_nhwc_f32(newHeight, newWidth, op->flags, &op->newer))
-    return failure;
   const size_t channels = op->channels;
   size_t bytes = 0, alignment;
-  if (const auto failure = xnn_reshape_resize_bilinear2d_nhwc_f32(
-          op->newer, batch, height, width, channels, channels, channels, &bytes, &alignment, threads))
-    return failure;
+  ::xnn_delete_operator(std::exchange(op->newer, nullptr));
+  check(::xnn_create_resize_bilinear2d_nhwc_f32(newHeight, newWidth, op->flags, &op->newer));
+  check(xnn_reshape_resize_bilinear2d_nhwc_f32(op->newer, batch, height, width, channels, channels, channels,
+                                               &bytes, &alignment, threads));
   return ::xnn_setup_resize_bilinear2d_nhwc_f32(op->newer, op->work(bytes), from, to);
 }
 
