@@ -55,7 +55,7 @@ template <xnn_unary_operator kind>
 constexpr Creator newerUnary{[](xnn_operator& op, size_t, size_t, size_t, auto... parametersAndFlags) {
   const float numbers[] = {static_cast<float>(parametersAndFlags)..., 0};
   xnn_unary_params parameters;
-  parameters.clamp = {numbers[0], numbers[1]};  // the only one with two
+  parameters.clamp = {numbers[0], numbers[1]};  // a union: the others have the first at most
   return xnn_create_unary_elementwise_nc(kind, xnn_datatype_fp32, xnn_datatype_fp32, &parameters, nullptr,
                                          nullptr, 0, &op.newer);
 }};
@@ -145,14 +145,19 @@ constexpr SetupBinary xnn_setup_add_nd_f32, xnn_setup_divide_nd_f32, xnn_setup_m
 
 // Rows of channels.
 
+/// One long row is faster than several short ones, so it keeps the slopes of several.
 constexpr Creator xnn_create_prelu_nc_f32{
     [](xnn_operator& op, size_t channels, size_t, size_t, const float* slopes, uint32_t flags) {
-      op.slopes.assign(slopes, slopes + channels);
+      op.channels = channels;
+      for (int copies = 1 < channels && channels < 1024 ? 8 : 1; copies > 0; --copies)
+        op.slopes.insert(op.slopes.end(), slopes, slopes + channels);
       return newerBinary<xnn_binary_prelu>.fill(op, flags);
     }};
 inline xnn_status xnn_setup_prelu_nc_f32(xnn_operator_t op, size_t rows, const float* from, float* to,
                                          pthreadpool_t threads) {
-  const size_t shape[] = {rows, op->slopes.size()};
+  size_t together = op->slopes.size() / op->channels;
+  if (rows % together != 0) together = 1;
+  const size_t shape[] = {rows / together, op->channels * together};
   return SetupBinary()(op, 2, shape, 1, shape + 1, from, op->slopes.data(), to, threads);
 }
 
@@ -223,7 +228,8 @@ inline xnn_status xnn_setup_deconvolution2d_nhwc_f32(xnn_operator_t op, size_t b
                                                &newHeight, &newWidth, threads));
   };
   reshape(batch, height);
-  // It computes as many pixels at once as there are images. Rows that share none of the result can be such.
+  // It works on as many pixels at once as there are images, for a single one pixel by pixel. Rows that share
+  // none of the result can be images.
   if (newHeight == height * op->rowHeight) reshape(batch * height, 1);
   return ::xnn_setup_deconvolution2d_nhwc_f32(op->newer, from, to);
 }
