@@ -234,7 +234,7 @@ SelectionAttributes CaptureDevice::get_selection_attributes() {
 }
 
 bool CaptureDevice::applySelectionAttributes(const SelectionAttributes& attributes) {
-  if (attributes.framerate.value && !set_fps(*attributes.framerate.value)) return false;
+  if (attributes.framerate.value) set_fps(*attributes.framerate.value);
   if (attributes.frameSubtraction.value.value_or(false) && illumination_mode_ != IlluminationMode::Mixed) {
     VESK_LOG_ERROR(console, "Attempting to enabled framesub on recording without mixed illumination");
     return false;
