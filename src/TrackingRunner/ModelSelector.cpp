@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "HintResolver/HintResolver.h"
-#include "HintResolver/Hints.h"
 #include "log/Log.h"
 
 namespace vesk::tracking_runner {
@@ -181,11 +180,8 @@ bool ModelSelector::applyAttributes(const Choice& choice) const {
   state_.settings.drop(Message::Framerate);
   {
     const std::lock_guard lock(state_.mutex);
-    // The user may have asked for it since the hints were looked at.
-    const auto& hints = state_.hints.valid;
-    const bool is_hinted = std::any_of(hints.begin(), hints.end(), qm::Hints::setsFrameRate);
-    if (state_.requested_frame_rate && !(is_hinted && attributes.framerate.locked))
-      attributes.framerate.value = state_.requested_frame_rate;
+    const bool is_hinted = attributes.framerate.locked;
+    if (state_.requested_frame_rate && !is_hinted) attributes.framerate.value = state_.requested_frame_rate;
   }
   return state_.device->applySelectionAttributes(attributes);
 }
