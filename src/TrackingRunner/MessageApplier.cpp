@@ -136,7 +136,7 @@ void MessageApplier::followRecording() {
 
 void MessageApplier::reload(const ReloadMessage& message) {
   TrackingMode mode;
-  bool changed = message.force || message.thresholds;
+  bool changed = message.force || message.thresholds || message.archive;
   {
     const std::lock_guard lock(state_.mutex);
     mode = state_.status.tracking_mode;
@@ -144,7 +144,7 @@ void MessageApplier::reload(const ReloadMessage& message) {
     changed |= update(state_.hints, message.hints);
     changed |= update(state_.model_preference, message.model_preference);
   }
-  if (changed) return models_.startSwitch(mode, message.thresholds.has_value());
+  if (changed) return models_.startSwitch(mode, message);
   // Somebody else may have asked for another one and been overtaken.
   if (message.tracking_mode) state_.reportStatus(Reason::ModelSelected);
 }

@@ -220,6 +220,20 @@ TEST_F(ModelSelectionTest, EndsTheChoiceOfAModelThatDoesNotServeANewMode) {
   EXPECT_EQ(modelIn(TrackingMode::Hmd), "first");
   EXPECT_EQ(runner->status().tracking_mode, TrackingMode::Hmd);
   EXPECT_EQ(modelIn(TrackingMode::Desktop), "first");
+
+  // What was asked for last counts, also when both are carried out together.
+  for (const bool is_model_last : {true, false}) {
+    reload(TrackingMode::Desktop, std::nullopt, std::nullopt);
+    ASSERT_TRUE(waitUntil([this] { return runner->status().tracking_mode == TrackingMode::Desktop; }));
+    {
+      const std::lock_guard lock(*frame);
+      if (!is_model_last) runner->setModel("own");
+      reload(TrackingMode::Hmd, std::nullopt, std::nullopt);
+      if (is_model_last) runner->setModel("own");
+    }
+    ASSERT_TRUE(waitUntil([this] { return runner->status().tracking_mode == TrackingMode::Hmd; }));
+    EXPECT_TRUE(waitUntil([&] { return activeModel() == (is_model_last ? "own" : "first"); }));
+  }
 }
 
 TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
