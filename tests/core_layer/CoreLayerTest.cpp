@@ -144,17 +144,6 @@ TEST_F(CoreLayerTest, KeepsTheThresholdsOfACameraThatComesBack) {
   EXPECT_TRUE(diary.has("first loaded with 0.5"));
 }
 
-TEST_F(CoreLayerTest, StartsAPlaybackTheWayUpThatItWasRecorded) {
-  struct Playback : DiaryCamera {
-    using DiaryCamera::DiaryCamera;
-    OwnSettings own_settings() const override { return {true, true, CameraOrientation::FixedInverted}; }
-  };
-  start({{1, std::make_shared<Playback>(diary)}});
-  const auto list = next<CoreDeviceList>();
-  ASSERT_TRUE(list);
-  EXPECT_EQ(list->devices.front().camera_orientation, CameraOrientation::FixedInverted);
-}
-
 TEST_F(CoreLayerTest, KnowsNoOtherDevices) {
   start({{1, camera()}});
   nextDevices();
@@ -174,6 +163,17 @@ TEST_F(CoreLayerTest, KnowsNoOtherDevices) {
   push<ClassifierThresholdsCoreEvent>(7, 0.5f, 0.5f);
   push<StartTracking>(1);
   EXPECT_TRUE(sendsHands(1));
+}
+
+TEST_F(CoreLayerTest, StartsAPlaybackTheWayUpThatItWasRecorded) {
+  struct Playback : DiaryCamera {
+    using DiaryCamera::DiaryCamera;
+    OwnSettings own_settings() const override { return {true, true, CameraOrientation::FixedInverted}; }
+  };
+  start({{1, std::make_shared<Playback>(diary)}});
+  const auto list = next<CoreDeviceList>();
+  ASSERT_TRUE(list);
+  EXPECT_EQ(list->devices.front().camera_orientation, CameraOrientation::FixedInverted);
 }
 
 TEST_F(CoreLayerTest, ShowsEachModelOfADeviceAsADevice) {
