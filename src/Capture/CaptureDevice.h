@@ -176,7 +176,8 @@ class CaptureDevice {
 
   /// What the camera offers the model selection: by default its one image size and camera count.
   virtual SelectionAttributes get_selection_attributes();
-  /// Applies what the selection has chosen; false when the camera could not.
+  /// Applies what the selection has chosen; false when the model can't run on that. It can at any frame rate,
+  /// so one that the camera refuses changes nothing.
   virtual bool applySelectionAttributes(const SelectionAttributes& /*attributes*/) { return true; }
 
   /// The head pose that belongs to the current frame.

@@ -136,7 +136,7 @@ void MessageApplier::followRecording() {
 
 void MessageApplier::reload(const ReloadMessage& message) {
   TrackingMode mode;
-  bool changed = message.force || message.thresholds;
+  bool changed = message.force || message.thresholds || message.archive;
   {
     const std::lock_guard lock(state_.mutex);
     mode = state_.status.tracking_mode;
@@ -144,7 +144,7 @@ void MessageApplier::reload(const ReloadMessage& message) {
     changed |= update(state_.hints, message.hints);
     changed |= update(state_.model_preference, message.model_preference);
   }
-  if (changed) return models_.startSwitch(mode, message.thresholds.has_value());
+  if (changed) return models_.startSwitch(mode, message);
   // Somebody else may have asked for another one and been overtaken.
   if (message.tracking_mode) state_.reportStatus(Reason::ModelSelected);
 }
@@ -211,6 +211,9 @@ void MessageApplier::enableMultiModel(const EnableMultiModelModeMessage& message
     state_.device_ids = std::move(virtual_ids);
     single_model_ = {std::exchange(state_.active_models, std::move(models)),
                      std::exchange(state_.active_hints, {}), false};
+    // A frame rate that is chosen from now on is newer. Hints that still count then are told again.
+    for (std::vector<std::string>* hints : {&state_.hints.valid, &single_model_.hints})
+      hints->erase(std::remove_if(hints->begin(), hints->end(), qm::Hints::setsFrameRate), hints->end());
     state_.status.can_track = true;
   }
   state_.listener.onDevicesChanged();
@@ -243,13 +246,10 @@ void MessageApplier::setFrameRate(const MessageQueue::Item& message) {
     VESK_LOG_ERROR(console, "Could not set device framerate to {}", fps);
     return;
   }
-  {
-    const std::lock_guard lock(state_.mutex);
-    state_.requested_frame_rate = fps;
-    for (std::vector<std::string>* hints : {&state_.hints.valid, &state_.active_hints})
-      hints->erase(std::remove_if(hints->begin(), hints->end(), qm::Hints::setsFrameRate), hints->end());
-  }
-  state_.settings.push(message);
+  const std::lock_guard lock(state_.mutex);
+  state_.requested_frame_rate = fps;
+  const std::vector<std::string>& hints = state_.hints.valid;
+  if (std::none_of(hints.begin(), hints.end(), qm::Hints::setsFrameRate)) state_.settings.push(message);
 }
 
 void MessageApplier::pauseEvaluation(bool paused) {

@@ -113,11 +113,14 @@ using BrightnessMessage = ValueMessage<Message::Brightness, float>;
 class ReloadMessage : public ControlMessage<Message::Reload> {
  public:
   ReloadMessage(std::optional<TrackingMode> tracking_mode, std::optional<DeviceHints> hints,
-                std::optional<std::string> model_preference, std::optional<ThresholdMap> thresholds)
+                std::optional<std::string> model_preference, std::optional<ThresholdMap> thresholds,
+                std::optional<std::string> archive = {})
       : tracking_mode(tracking_mode),
         hints(std::move(hints)),
         model_preference(std::move(model_preference)),
-        thresholds(std::move(thresholds)) {}
+        thresholds(std::move(thresholds)),
+        archive(std::move(archive)),
+        is_mode_newer(tracking_mode.has_value()) {}
   explicit ReloadMessage(bool force) : force(force) {}
   /// What two of them ask for that follow one another.
   ReloadMessage(const ReloadMessage& first, const ReloadMessage& second)
@@ -125,12 +128,16 @@ class ReloadMessage : public ControlMessage<Message::Reload> {
         hints(second.hints ? second.hints : first.hints),
         model_preference(second.model_preference ? second.model_preference : first.model_preference),
         thresholds(second.thresholds ? second.thresholds : first.thresholds),
+        archive(second.archive ? second.archive : first.archive),
+        is_mode_newer(!second.archive && (second.tracking_mode || first.is_mode_newer)),
         force(first.force || second.force) {}
 
   const std::optional<TrackingMode> tracking_mode;
   const std::optional<DeviceHints> hints;
   const std::optional<std::string> model_preference;
   const std::optional<ThresholdMap> thresholds;
+  const std::optional<std::string> archive;  ///< the one to choose from; of any when empty
+  const bool is_mode_newer = false;          ///< than the choice of an archive
   const bool force = false;
 };
 

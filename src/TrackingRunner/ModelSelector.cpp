@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "HintResolver/HintResolver.h"
-#include "HintResolver/Hints.h"
 #include "log/Log.h"
 
 namespace vesk::tracking_runner {
@@ -51,18 +50,14 @@ void logMissingModel(const std::vector<ModelInfo>& candidates) {
 }  // namespace
 
 bool ModelSelector::select(TrackingMode mode, bool renew) try {
-  const std::string unfit_archive = findUnfitArchive(mode);
-  std::vector<ModelInfo> candidates = findCandidates(mode, unfit_archive);
+  std::vector<ModelInfo> candidates = findCandidates(mode);
   while (!state_.stop.given()) {
     const std::optional<Choice> choice = choose(candidates);
     if (!choice) {
       logMissingModel(candidates);
       return false;
     }
-    if (use(*choice, mode, renew)) {
-      forgetArchive(unfit_archive);
-      return true;
-    }
+    if (use(*choice, mode, renew)) return true;
     candidates.erase(std::find_if(candidates.begin(), candidates.end(), [&](const ModelInfo& candidate) {
       return isSameModel(candidate, choice->model);
     }));
@@ -73,37 +68,10 @@ bool ModelSelector::select(TrackingMode mode, bool renew) try {
   return false;
 }
 
-std::string ModelSelector::findUnfitArchive(TrackingMode mode) const {
-  std::string path;
-  {
-    const std::lock_guard lock(state_.mutex);
-    if (mode != state_.status.tracking_mode) path = state_.specific_model_path;
-  }
-  if (path.empty() || state_.resources->createSpecificModelManager(path)->serves(mode)) return {};
-  return path;
-}
-
-void ModelSelector::forgetArchive(const std::string& path) {
-  if (path.empty()) return;
-  {
-    const std::lock_guard lock(state_.mutex);
-    if (state_.specific_model_path != path) return;  // another one has been chosen since
-    state_.specific_model_path.clear();
-  }
-  VESK_LOG_WARN(console, "Model {} was chosen, but doesn't serve the new tracking mode: others run again",
-                path);
-}
-
-std::vector<ModelInfo> ModelSelector::findCandidates(TrackingMode mode,
-                                                     const std::string& unfit_archive) const {
-  std::string path;
-  {
-    const std::lock_guard lock(state_.mutex);
-    if (state_.specific_model_path != unfit_archive) path = state_.specific_model_path;
-  }
+std::vector<ModelInfo> ModelSelector::findCandidates(TrackingMode mode) const {
   TrackingRunner::ResourceCreator& resources = *state_.resources;
   const auto manager =
-      path.empty() ? resources.createModelManager() : resources.createSpecificModelManager(path);
+      archive_.empty() ? resources.createModelManager() : resources.createSpecificModelManager(archive_);
   return manager->getPlatformModels(queryFor(*state_.device, mode));
 }
 
@@ -181,11 +149,8 @@ bool ModelSelector::applyAttributes(const Choice& choice) const {
   state_.settings.drop(Message::Framerate);
   {
     const std::lock_guard lock(state_.mutex);
-    // The user may have asked for it since the hints were looked at.
-    const auto& hints = state_.hints.valid;
-    const bool is_hinted = std::any_of(hints.begin(), hints.end(), qm::Hints::setsFrameRate);
-    if (state_.requested_frame_rate && !(is_hinted && attributes.framerate.locked))
-      attributes.framerate.value = state_.requested_frame_rate;
+    const bool is_hinted = attributes.framerate.locked;
+    if (state_.requested_frame_rate && !is_hinted) attributes.framerate.value = state_.requested_frame_rate;
   }
   return state_.device->applySelectionAttributes(attributes);
 }
@@ -227,12 +192,15 @@ void ModelSelector::useMode(TrackingMode mode) {
     state_.settings.push(std::make_shared<ControlMessage<Message::ExposureReset>>());
 }
 
-void ModelSelector::startSwitch(TrackingMode mode, bool renew) {
+void ModelSelector::startSwitch(TrackingMode mode, const ReloadMessage& wishes) {
   finishSwitch();
   state_.messages.holdModel();
   is_switching_ = true;
+  if (wishes.archive) archive_ = *wishes.archive;
+  const bool renew = wishes.thresholds.has_value();
+  const bool is_new_mode = wishes.is_mode_newer && mode != state_.currentStatus().tracking_mode;
   const auto change = [=] {
-    switchModel(mode, renew);
+    switchModel(mode, renew, is_new_mode);
     is_switching_ = false;
     state_.messages.push(std::make_shared<ControlMessage<Message::Wake>>());
   };
@@ -248,10 +216,22 @@ void ModelSelector::startSwitch(TrackingMode mode, bool renew) {
   }
 }
 
-void ModelSelector::switchModel(TrackingMode mode, bool renew) {
-  select(mode, renew);
+void ModelSelector::switchModel(TrackingMode mode, bool renew, bool is_new_mode) {
+  const std::string chosen = archive_;
+  if (is_new_mode && !archiveServes(mode)) archive_.clear();
+  if (!select(mode, renew))
+    archive_ = chosen;
+  else if (archive_ != chosen)
+    VESK_LOG_WARN(console, "Model {} was chosen, but doesn't serve the new tracking mode: others run again",
+                  chosen);
   // Also when the old model stays: whoever asked for another tracking mode hears which one holds.
   state_.reportStatus(TrackingRunner::StatusReason::ModelSelected);
+}
+
+bool ModelSelector::archiveServes(TrackingMode mode) const try {
+  return archive_.empty() || state_.resources->createSpecificModelManager(archive_)->serves(mode);
+} catch (const std::exception&) {
+  return false;  // it has been removed since
 }
 
 std::unique_ptr<IEvaluator> loadForMultiModel(const RunnerState& state, const MultiModelEntry& entry) {

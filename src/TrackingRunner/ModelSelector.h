@@ -31,7 +31,7 @@ class ModelSelector {
   /// which chooses one itself.
   bool canSelect();
 
-  void startSwitch(TrackingMode mode, bool renew);
+  void startSwitch(TrackingMode mode, const ReloadMessage& wishes);
   /// Its end wakes the tracking thread.
   bool isSwitching() const { return is_switching_; }
   void finishSwitch() { thread_.join(); }
@@ -43,10 +43,7 @@ class ModelSelector {
     SelectionAttributes attributes;
   };
 
-  /// The archive that the user has chosen, if the mode is a new one that it doesn't serve.
-  std::string findUnfitArchive(TrackingMode mode) const;
-  void forgetArchive(const std::string& path);
-  std::vector<ModelInfo> findCandidates(TrackingMode mode, const std::string& unfit_archive = {}) const;
+  std::vector<ModelInfo> findCandidates(TrackingMode mode) const;
   std::optional<Choice> choose(const std::vector<ModelInfo>& candidates);
   bool use(const Choice& choice, TrackingMode mode, bool renew);
   bool isRunning(const ModelInfo& model) const;
@@ -57,10 +54,12 @@ class ModelSelector {
   /// Each mode has its own auto exposure. One that has none begins with the camera's usual exposure. Call it
   /// with the evaluator lock held.
   void useMode(TrackingMode mode);
-  void switchModel(TrackingMode mode, bool renew);
+  void switchModel(TrackingMode mode, bool renew, bool is_new_mode);
+  bool archiveServes(TrackingMode mode) const;
 
   RunnerState& state_;
   std::optional<double> own_frame_rate_;  ///< of the device, without hints
+  std::string archive_;                   ///< the one to choose from, if not empty
   std::atomic<bool> is_switching_ = false;
   platform::Thread thread_;
 };

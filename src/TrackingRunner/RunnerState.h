@@ -74,7 +74,6 @@ struct RunnerState {
   std::vector<std::string> active_hints;
   std::vector<ModelInfo> active_models;
   std::optional<std::string> model_preference;
-  std::string specific_model_path;             ///< of the one archive to choose from, if not empty
   ThresholdMap thresholds;                     ///< of clients
   bool has_thresholds = false;                 ///< The running model was loaded with some.
   std::optional<double> requested_frame_rate;  ///< by the user; valid hints weigh more

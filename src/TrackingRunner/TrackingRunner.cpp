@@ -172,11 +172,9 @@ bool TrackingRunner::setModel(const std::string& name) {
     VESK_LOG_ERROR(console, "{}", error.what());
     return false;
   }
-  {
-    const std::lock_guard lock(state_->mutex);
-    state_->specific_model_path = name;
-  }
-  pushMessage(std::make_shared<tracking_runner::ReloadMessage>(true));
+  const std::optional<DeviceHints> same_hints;
+  pushMessage(std::make_shared<tracking_runner::ReloadMessage>(std::nullopt, same_hints, std::nullopt,
+                                                               std::nullopt, name));
   return true;
 }
 

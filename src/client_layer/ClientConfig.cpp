@@ -166,33 +166,6 @@ void ClientConfig::write_camera(const Camera& camera, Value& entry) {
   if (!hints.empty()) entry.set(settings::kHintsBeforeFps.key, Value::Array(hints.begin(), hints.end()));
 }
 
-bool ClientConfig::autoexposure_enabled(TrackingMode mode) const {
-  switch (mode) {
-    case TrackingMode::Hmd:
-      return store_.get(settings::kAutoExposureHmdEnabled);
-    case TrackingMode::Desktop:
-      return store_.get(settings::kAutoExposureDesktopEnabled);
-    case TrackingMode::Screentop:
-      return store_.get(settings::kAutoExposureScreentopEnabled);
-  }
-  VESK_LOG_ERROR(console, "Invalid tracking mode: {}", static_cast<int32_t>(mode));
-  return false;
-}
-
-void ClientConfig::set_autoexposure_enabled(TrackingMode mode, bool enabled) {
-  switch (mode) {
-    case TrackingMode::Hmd:
-      change(settings::kAutoExposureHmdEnabled, enabled);
-      break;
-    case TrackingMode::Desktop:
-      change(settings::kAutoExposureDesktopEnabled, enabled);
-      break;
-    case TrackingMode::Screentop:
-      change(settings::kAutoExposureScreentopEnabled, enabled);
-      break;
-  }
-}
-
 bool ClientConfig::set_hand_scale_factor(float factor) {
   if (!IsScale(factor)) return false;
   store_.set(settings::kScaleFactor.key, Short(factor));

@@ -9,6 +9,7 @@
 #include "DataStructures/CameraOrientation.h"
 #include "DataStructures/MaskConfig.h"
 #include "DataStructures/TrackingMode.h"
+#include "config/AutoExposureSetting.h"
 #include "config/Config.h"
 #include "platform/Thread.h"
 
@@ -41,8 +42,10 @@ class ClientConfig {
   bool isp_enabled() const { return store_.get(settings::kIspEnabled); }
   /// False when nothing changes.
   bool set_isp_enabled(bool enabled) { return change(settings::kIspEnabled, enabled); }
-  bool autoexposure_enabled(TrackingMode mode) const;
-  void set_autoexposure_enabled(TrackingMode mode, bool enabled);
+  bool autoexposure_enabled(TrackingMode mode) const { return store_.get(settings::AutoExposureIn(mode)); }
+  void set_autoexposure_enabled(TrackingMode mode, bool enabled) {
+    change(settings::AutoExposureIn(mode), enabled);
+  }
   std::optional<bool> frame_subtraction() const {
     return store_.getOptional<bool>(settings::kFrameSubtraction.key);
   }

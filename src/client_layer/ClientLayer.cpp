@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "Capture/custom_device_transforms/DefaultDeviceTransforms.h"
+#include "HintResolver/Hints.h"
 #include "client_layer/OriginConversions.h"
 #include "log/Log.h"
 
@@ -242,6 +243,13 @@ bool ClientLayer::set_frame_rate(uint32_t device_id, double fps) {
     config_.set_hints_before_fps(serial, find_frame_rate_hints(device->camera_id()));
     chosen_frame_rates_.insert(serial);
     configure(device->camera_id(), &ConfigureTracking::frame_rate, fps);
+
+    // Hints that the camera has got are older, also when nobody uses it now. Several models have none.
+    const auto camera = devices_.find(device->camera_id());
+    if (camera == devices_.end() || !camera->second.hints) return;
+    std::vector<std::string>& hints = camera->second.hints->valid;
+    hints.erase(std::remove_if(hints.begin(), hints.end(), qm::Hints::setsFrameRate), hints.end());
+    core_layer_.PushInputEvent(std::make_shared<AggregateHintsUpdate>(camera->first, *camera->second.hints));
   });
   return is_known;
 }

@@ -172,9 +172,9 @@ void ClientLayer::remove_devices_except(const std::vector<DeviceInfo>& devices) 
 
 void ClientLayer::configure_new_device(DeviceInfo& device) {
   const std::string& serial = device.serial_number;
-  device.camera_orientation = device.own_settings.orientation.value_or(config_.camera_orientation(serial));
   auto request = std::make_shared<ConfigureTracking>(device.device_id);
-  request->camera_orientation = device.camera_orientation;
+  if (!device.own_settings.orientation)
+    request->camera_orientation = device.camera_orientation = config_.camera_orientation(serial);
   request->image_mask = config_.image_mask(serial);
   if (!device.own_settings.frame_rate) request->frame_rate = config_.fps(serial);
   if (!device.own_settings.tracking_mode) request->tracking_mode = config_.tracking_mode(serial);

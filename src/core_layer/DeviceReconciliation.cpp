@@ -109,8 +109,9 @@ void CoreLayer::createRunners(const Devices& devices) {
   for (const auto& [id, device] : devices) {
     if (findRunner(id)) continue;
     try {
-      const Runner runner =
-          make_runner_(config_, *this, id, device, CameraOrientation::FixedNormal, MaskConfig());
+      const CameraOrientation orientation =
+          device->own_settings().orientation.value_or(CameraOrientation::FixedNormal);
+      const Runner runner = make_runner_(config_, *this, id, device, orientation, MaskConfig());
       created[id] = runner;
       if (const auto set = thresholds.find(runner->device().serial_number); set != thresholds.end())
         runner->setClassifierThresholds(set->second.first, set->second.second);

@@ -67,7 +67,7 @@ void setFps(const CoreLayer& core, IClientLayer& clients, JsonMessage& answer) {
     if (!core.IsValidFramerate(device_id, fps) || !clients.set_frame_rate(device_id, fps))
       answer.setError("Could not set FPS - may have failed / may not be available for this device.");
   } catch (const std::exception& error) {
-    answer.setError(std::string("Failed to set FPS: ") + error.what());
+    answer.setError(error.what());  // the rate may hold all the same
   }
 }
 

@@ -102,9 +102,8 @@ void ClientFile::check_present() const {
   try {
     present = file_->ReadPresent(for_calibration ? kLargestCalibration : kRecordingStart);
   } catch (const std::system_error& error) {
-    const bool is_link = error.code() == std::errc::too_many_symbolic_link_levels;
-    throw std::runtime_error(name +
-                             " can't be replaced: " + (is_link ? "it is a link" : error.code().message()));
+    if (error.code() != std::errc::too_many_symbolic_link_levels) throw;
+    throw std::runtime_error(name + " can't be replaced: it is a link");
   }
   if (!present || present->empty()) return;
   if (!for_calibration && !is_recording(path(), *present))

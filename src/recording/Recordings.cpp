@@ -5,6 +5,13 @@
 #include <utility>
 
 namespace vesk {
+namespace {
+
+bool is_meant(const std::shared_ptr<Recorder>& recorder, const std::optional<std::string>& file_name) {
+  return recorder && (!file_name || file_name == recorder->settings().file_name);
+}
+
+}  // namespace
 
 Recordings& Recordings::Get() {
   static auto& recordings = *new Recordings;  // never destroyed: threads may ask while the process ends
@@ -44,24 +51,25 @@ bool Recordings::contains(uint32_t device_id) const {
   return recorders_.count(device_id) + ended_early_.count(device_id) > 0;
 }
 
-std::optional<uint32_t> Recordings::find_ended() const {
+std::optional<uint32_t> Recordings::find(const std::optional<uint32_t>& preferred,
+                                         const std::optional<std::string>& file_name) const {
   const std::lock_guard lock(mutex_);
-  const auto last = std::find_if(recorders_.rbegin(), recorders_.rend(), [](const auto& entry) {
-    return entry.second && !entry.second->is_running();
-  });
-  return last == recorders_.rend() ? std::nullopt : std::optional(last->first);
+  std::optional<uint32_t> found;
+  for (const auto& [device_id, recorder] : recorders_) {
+    if (!is_meant(recorder, file_name) || recorder->is_complete()) continue;
+    if (device_id == preferred) return preferred;
+    if (!recorder->is_running()) found = device_id;
+  }
+  return found;
 }
 
 std::shared_ptr<Recorder> Recordings::take(uint32_t device_id, const std::optional<std::string>& file_name) {
   const std::lock_guard lock(mutex_);
-  const auto is_meant = [&](const auto& recorder) {
-    return recorder && (!file_name || file_name == recorder->settings().file_name);
-  };
   const auto latest = recorders_.find(device_id);
-  if (latest != recorders_.end() && is_meant(latest->second))
+  if (latest != recorders_.end() && is_meant(latest->second, file_name))
     return std::move(recorders_.extract(latest).mapped());
   const auto earlier = ended_early_.find(device_id);
-  if (file_name && earlier != ended_early_.end() && is_meant(earlier->second))
+  if (file_name && earlier != ended_early_.end() && is_meant(earlier->second, file_name))
     return std::move(ended_early_.extract(earlier).mapped());
   const bool is_other = file_name && latest != recorders_.end() && latest->second;
   throw std::runtime_error("TrackingRunner is not recording" + (is_other ? " " + *file_name : ""));

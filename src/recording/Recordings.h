@@ -25,8 +25,10 @@ class Recordings {
 
   /// Whether there is one to ask about.
   bool contains(uint32_t device_id) const;
-  /// A camera whose recording has ended without anybody asking; it may have gone.
-  std::optional<uint32_t> find_ended() const;
+  /// The camera that is meant by who doesn't name it: the preferred one if its recording still runs or has
+  /// ended early, else another one whose recording has ended early. Either may have gone.
+  std::optional<uint32_t> find(const std::optional<uint32_t>& preferred,
+                               const std::optional<std::string>& file_name) const;
 
   /// Ends the camera's recording and waits until its files are complete. Throws when there is none, when it
   /// has come to its planned end, or when `file_name` isn't the one that it was started with.

@@ -1,5 +1,6 @@
 #include "recording/VideoRecorder.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "Calibration/CalibrationFactory.h"
@@ -68,7 +69,12 @@ void VideoRecorder::record(const vesk::CaptureDevice& device, const vesk::ImageF
   recorded.gain = static_cast<uint32_t>(device.get_gain());
   recorded.pulse_width = device.get_led_pulse_width().value_or(0);
   recorded.exposure = device.get_exposure();
-  recorded.timestamp = device.get_last_frame_time();
+  // A fast playback doesn't tell how fast its frames followed one another; a closed one has no rate, either.
+  if (device.waits_for_reader() && frames_ > 0)
+    frame_time_ += static_cast<uint64_t>(std::min(1e6, 1e6 / device.get_fps()));
+  else
+    frame_time_ = device.get_last_frame_time();
+  recorded.timestamp = frame_time_;
   recorded.illuminated = !frame.dark;
   recorded.frame_number = ++frames_;
   recorded.data.assign(frame.begin(), frame.end());

@@ -43,6 +43,7 @@ class VideoRecorder {
 
   const vesk::RecordingSettings settings_;
   uint64_t frames_ = 0;
+  uint64_t frame_time_ = 0;     ///< of the last one
   std::filesystem::path path_;  ///< set by the writer
   FrameRecorder writer_;        ///< the last member: its thread uses the others
 };

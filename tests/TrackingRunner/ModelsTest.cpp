@@ -13,11 +13,20 @@ using testing::IsEmpty;
 
 class ModelSelectionTest : public TrackingRunnerTest {
  protected:
+  ModelSelectionTest() {
+    camera->on_read = [frame = frame] {
+      const std::lock_guard lock(*frame);
+      return DiaryCamera::frame(false);
+    };
+  }
+
   std::string activeModel() const {
     const auto models = runner->getActiveModels();
     return models.size() == 1 ? models.front().getId() : "";
   }
 
+  /// While somebody holds it, the runner waits for a frame.
+  const std::shared_ptr<std::mutex> frame = std::make_shared<std::mutex>();  // the runner outlives the test
   int hint_ = 0;
 };
 
@@ -211,6 +220,20 @@ TEST_F(ModelSelectionTest, EndsTheChoiceOfAModelThatDoesNotServeANewMode) {
   EXPECT_EQ(modelIn(TrackingMode::Hmd), "first");
   EXPECT_EQ(runner->status().tracking_mode, TrackingMode::Hmd);
   EXPECT_EQ(modelIn(TrackingMode::Desktop), "first");
+
+  // What was asked for last counts, also when both are carried out together.
+  for (const bool is_model_last : {true, false}) {
+    reload(TrackingMode::Desktop, std::nullopt, std::nullopt);
+    ASSERT_TRUE(waitUntil([this] { return runner->status().tracking_mode == TrackingMode::Desktop; }));
+    {
+      const std::lock_guard lock(*frame);
+      if (!is_model_last) runner->setModel("own");
+      reload(TrackingMode::Hmd, std::nullopt, std::nullopt);
+      if (is_model_last) runner->setModel("own");
+    }
+    ASSERT_TRUE(waitUntil([this] { return runner->status().tracking_mode == TrackingMode::Hmd; }));
+    EXPECT_TRUE(waitUntil([&] { return activeModel() == (is_model_last ? "own" : "first"); }));
+  }
 }
 
 TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
@@ -221,18 +244,41 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   push<ReloadMessage>(true);
   EXPECT_TRUE(diary.has("attributes 60"));
   diary.clear();
-  const std::vector<std::string> hints{"fast_hand_motion"};
+  DeviceHints hints(std::vector<std::string>{"fast_hand_motion"});
   reload(std::nullopt, hints, std::nullopt);
   EXPECT_TRUE(diary.has("attributes 90")) << "a newer hint weighs more";
-  EXPECT_TRUE(waitUntil([&] { return runner->getActiveHints() == hints; }));
+  EXPECT_TRUE(waitUntil([&] { return runner->getActiveHints() == hints.valid; }));
 
   // Also one that no hint would choose, but none that the camera doesn't have.
   push<FramerateMessage>(45.0);
   push<FramerateMessage>(500.0);
-  push<ReloadMessage>(true);
+  hints.valid.clear();  // older now
+  reload(std::nullopt, hints, std::nullopt);
   EXPECT_TRUE(diary.has("attributes 45"));
-  EXPECT_EQ(runner->getRequestedHints(), hints);
-  EXPECT_THAT(runner->getActiveHints(), IsEmpty());
+  EXPECT_EQ(runner->getRequestedHints(), hints.requested);
+  EXPECT_TRUE(waitUntil([&] { return runner->getActiveHints().empty(); }));
+}
+
+/// The hint comes to stand in the place of the tracking mode, before a frame rate that is older.
+TEST_F(ModelSelectionTest, FollowsAHintThatOvertakesAFrameRate) {
+  start();
+  track();
+  {
+    const std::lock_guard lock(*frame);
+    reload(TrackingMode::Hmd, std::nullopt, std::nullopt);
+    push<FramerateMessage>(45.0);
+    reload(std::nullopt, std::vector<std::string>{"low_resource_usage"}, std::nullopt);
+  }
+  EXPECT_TRUE(diary.has("attributes 60"));
+  push<ReloadMessage>(true);
+  EXPECT_TRUE(diary.has("attributes 60", 2));
+  EXPECT_EQ(diary.countOf("fps 45"), 0);
+
+  // Several models don't follow hints, so a rate that is chosen meanwhile holds at once.
+  runner->pushMessage(runner->loadMultiModel({{21, 7, "own", {}}, {22, 7, "own", {}}}));
+  ASSERT_TRUE(diary.has("devices changed"));
+  push<FramerateMessage>(45.0);
+  EXPECT_TRUE(diary.has("fps 45"));
 }
 
 /// The frame rate passes the hint that waits for the switch to an earlier model. The exposure waits, too: the

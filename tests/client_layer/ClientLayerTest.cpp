@@ -806,7 +806,7 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
   playback.serial_number = "S1";
   playback.own_settings = {true, true, CameraOrientation::FixedInverted};
   report<CoreDeviceList>(std::vector{playback});
-  EXPECT_THAT(core.takeRequests(), Contains("configure 4: fixed-inverted mask=1 exposure=false isp=true"));
+  EXPECT_THAT(core.takeRequests(), Contains("configure 4: mask=1 exposure=false isp=true"));
 
   layer.reset();
   EXPECT_TRUE(readSettings()["cameras"]["S1"].contains("own"));

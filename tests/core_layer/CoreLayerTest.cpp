@@ -165,6 +165,17 @@ TEST_F(CoreLayerTest, KnowsNoOtherDevices) {
   EXPECT_TRUE(sendsHands(1));
 }
 
+TEST_F(CoreLayerTest, StartsAPlaybackTheWayUpThatItWasRecorded) {
+  struct Playback : DiaryCamera {
+    using DiaryCamera::DiaryCamera;
+    OwnSettings own_settings() const override { return {true, true, CameraOrientation::FixedInverted}; }
+  };
+  start({{1, std::make_shared<Playback>(diary)}});
+  const auto list = next<CoreDeviceList>();
+  ASSERT_TRUE(list);
+  EXPECT_EQ(list->devices.front().camera_orientation, CameraOrientation::FixedInverted);
+}
+
 TEST_F(CoreLayerTest, ShowsEachModelOfADeviceAsADevice) {
   start({{1, camera()}});
   push<StartTracking>(1);

@@ -91,6 +91,25 @@ TEST_F(RecordingHandlerTest, RecordsTheSavedCameraOrNone) {
   EXPECT_FALSE(core->IsRecording(1));
 }
 
+TEST_F(RecordingHandlerTest, TellsFirstOfTheRecordingThatHasEndedEarly) {
+  const auto staying = std::make_shared<RecordableCamera>(diary);
+  start({{1, std::make_shared<RecordableCamera>(diary)}, {2, staying}});
+  nextDevices();
+  push<StartTracking>(1);
+  push<StartTracking>(2);
+  RecordingMessageHandler handler(*core, config);
+  ask(handler, R"({"type":"StartRecording","payload":{"format":"bin","recording_filename":"a.bin"}})");
+  ask(handler, R"({"type":"StartRecording","payload":)"
+               R"({"device_id":2,"format":"bin","recording_filename":"b.bin","num_frames":3}})");
+  ASSERT_TRUE(appears("a.bin"));
+  ASSERT_TRUE(waitUntil([&] { return !core->IsRecording(2); }));
+  devices.set({{2, staying}});
+  ASSERT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.size() == 1; }));
+  EXPECT_THAT(handler.HandleMessage(JsonMessage("StopRecording"))->getError(),
+              testing::HasSubstr("The camera has gone"));
+  EXPECT_EQ(ask(handler, R"({"type":"StopRecording"})"), "!TrackingRunner is not recording");
+}
+
 TEST_F(RecordingHandlerTest, TellsOfARecordingWhoseCameraHasGone) {
   start({});
   RecordingMessageHandler handler(*core, config);

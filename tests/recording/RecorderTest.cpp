@@ -58,6 +58,7 @@ TEST_F(RecorderTest, RecordsWhatTheCameraShows) {
   for (size_t i = 0; i < 7; ++i) {
     EXPECT_EQ(recording.frames[i].frame_number, i + 1);
     EXPECT_EQ(recording.frames[i].illuminated, i % 5 != 2);
+    EXPECT_EQ(recording.frames[i].timestamp, recording.frames[0].timestamp + i * 10'000) << "as at 100 fps";
   }
 
   const auto raw = record({"bin", "raw.bin"}, 2);

@@ -29,9 +29,10 @@ CaptureDevice::CaptureDevice(uint32_t device_id, const FakeDeviceSettings& setti
       recording_(LoadRecording(settings)),
       illumination_mode_(recording_.illumination_mode()),
       inverted_(recording_.camera.inverted.value_or(false)),
-      fps_(settings.characteristics.fpsIsSet ? settings.characteristics.fps : recording_.fps),
+      fps_(recording_.camera.fps.value_or(recording_.fps)),
       imu_(settings),
       calibration_(recording_.calibration) {
+  if (settings.characteristics.fpsIsSet) CaptureDevice::set_fps(settings.characteristics.fps);
   VESK_LOG_INFO(console, "Created fake capture device");
   if (Config::Reread().get(settings::kPreciseFrameTiming))
     VESK_LOG_INFO(console, "Precise frame timing enabled");
@@ -64,7 +65,7 @@ std::shared_ptr<ImageFrame> CaptureDevice::read() {
 
   const LoadedRecording::Frame& frame = recording_.frames[next_frame_++];
   cv::Mat images = recording_.copy_images(frame);  // before the frame is due, while nobody waits for it
-  if (!settings_.fast_playback) frame_pacer_.wait(frame.interval * (recording_.fps / fps_));
+  if (!settings_.fast_playback) frame_pacer_.wait(frame.interval * slowdown_.load());
   show(frame);
   last_frame_time_ = GetNowMicroseconds();
 
@@ -102,6 +103,7 @@ double CaptureDevice::get_fps() const {
 bool CaptureDevice::set_fps(double fps) {
   if (!(fps > 0)) return false;
   fps_ = fps;
+  slowdown_ = recording_.fps / fps;
   return true;
 }
 
@@ -234,7 +236,9 @@ SelectionAttributes CaptureDevice::get_selection_attributes() {
 }
 
 bool CaptureDevice::applySelectionAttributes(const SelectionAttributes& attributes) {
-  if (attributes.framerate.value && !set_fps(*attributes.framerate.value)) return false;
+  const std::optional<double>& fps = attributes.framerate.value;
+  if (fps && fps != fps_)
+    set_fps(*fps);  // else it goes on as it was recorded, if nobody has asked for a rate
   if (attributes.frameSubtraction.value.value_or(false) && illumination_mode_ != IlluminationMode::Mixed) {
     VESK_LOG_ERROR(console, "Attempting to enabled framesub on recording without mixed illumination");
     return false;

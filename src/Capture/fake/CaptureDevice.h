@@ -107,6 +107,7 @@ class CaptureDevice : public vesk::CaptureDevice {
   std::atomic<bool> open_ = false;
   std::atomic<bool> ended_ = false;
   std::atomic<double> fps_;
+  std::atomic<double> slowdown_ = 1;  ///< against how it was recorded
   std::atomic<uint64_t> exposure_ = 0;
   std::atomic<uint64_t> last_frame_time_ = 0;
   std::atomic<bool> had_custom_transform_ = false;

@@ -24,12 +24,12 @@ std::chrono::duration<double> interval(const std::vector<qm::Bin2Recording::Fram
   return std::chrono::microseconds(to > from ? std::min<uint64_t>(to - from, 1'000'000) : 0);
 }
 
-/// Measured over the first ten intervals.
-double measure_fps(const std::vector<qm::Bin2Recording::Frame>& frames) {
-  if (frames.empty()) return kUnknownFps;
-  const size_t last = std::min<size_t>(10, frames.size() - 1);
-  const uint64_t from = frames[0].timestamp, to = frames[last].timestamp;
-  return to > from ? static_cast<double>(last) * 1e6 / static_cast<double>(to - from) : kUnknownFps;
+/// Measured over that many intervals, if there are so many.
+double measure_fps(const std::vector<qm::Bin2Recording::Frame>& frames, size_t most) {
+  std::chrono::duration<double> time{};
+  size_t count = 0;
+  while (count < most && count + 1 < frames.size()) time += interval(frames, ++count);
+  return time > time.zero() ? static_cast<double>(count) / time.count() : kUnknownFps;
 }
 
 }  // namespace
@@ -47,7 +47,8 @@ LoadedRecording LoadMp4Recording(const FakeDeviceSettings& settings) {
   recording.frame_size = {file.header.frame_width,
                           uint64_t{file.header.num_cameras} * file.header.frame_height};
   recording.camera = RecordedCamera(calibration);
-  recording.fps = recording.camera.fps.value_or(measure_fps(file.frames));
+  // The rate of an older recording, which tells none, is that of its beginning.
+  recording.fps = measure_fps(file.frames, recording.camera.fps ? file.frames.size() : 10);
   recording.pixels = file.pictures;
   recording.is_compressed = true;
 

@@ -41,7 +41,7 @@ struct LoadedRecording {
   bool is_compressed = false;          ///< The images are JPEG pictures.
   std::shared_ptr<Calibration> calibration;
   RecordedCamera camera;
-  double fps = 0;
+  double fps = 0;  ///< as measured; its camera may have been set to another
   uint8_t image_count = 0;
   /// Of all images together.
   ImageResolution frame_size;

@@ -140,7 +140,7 @@ bool OV580CaptureDevice::read_image_offsets() {
 
 bool OV580CaptureDevice::is_valid_fps(double fps) const {
   constexpr int kMinFps = 15;
-  if (fps >= kMinFps && std::trunc(fps) <= max_fps_) return true;
+  if (fps >= kMinFps && fps <= max_fps_) return true;
   VESK_LOG_INFO(console, "FPS must be in range [{}, {}]", kMinFps, max_fps_);
   return false;
 }
@@ -178,7 +178,8 @@ SelectionAttributes OV580CaptureDevice::get_selection_attributes() {
 }
 
 bool OV580CaptureDevice::applySelectionAttributes(const SelectionAttributes& attributes) {
-  if (attributes.framerate.value && !set_fps(*attributes.framerate.value)) return false;
+  const std::optional<double>& fps = attributes.framerate.value;
+  if (fps && !set_fps(*fps)) VESK_LOG_WARN(console, "The camera refuses {} frames per second", *fps);
   if (attributes.frameSubtraction.value) set_frame_subtraction(*attributes.frameSubtraction.value);
   return true;
 }

@@ -5,6 +5,7 @@
 #include <stdexcept>
 #include <utility>
 
+#include "config/AutoExposureSetting.h"
 #include "log/Log.h"
 
 namespace vesk {
@@ -24,17 +25,7 @@ std::shared_ptr<HandTracker> HandTracker::create(const std::shared_ptr<CaptureDe
 }
 
 bool HandTracker::wants_auto_exposure(const CaptureDevice& device, TrackingMode mode, const Config& config) {
-  if (!device.supports_auto_exposure()) return false;
-  switch (mode) {
-    case TrackingMode::Hmd:
-      return config.get(settings::kAutoExposureHmdEnabled);
-    case TrackingMode::Desktop:
-      return config.get(settings::kAutoExposureDesktopEnabled);
-    case TrackingMode::Screentop:
-      return config.get(settings::kAutoExposureScreentopEnabled);
-    default:
-      return false;
-  }
+  return device.supports_auto_exposure() && config.get(settings::AutoExposureIn(mode));
 }
 
 HandTrackerImpl::HandTrackerImpl(const std::shared_ptr<CaptureDevice>& device, TrackingMode mode,

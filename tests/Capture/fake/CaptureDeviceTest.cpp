@@ -43,6 +43,15 @@ class PlaybackTest : public test::RecordingTest {
     settings.characteristics.fps = 90;
     return settings;
   }
+
+  static void expectPace(CaptureDevice& device, double fps) {
+    device.read();
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 4; ++i) device.read();
+    const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
+    EXPECT_GT(elapsed.count(), 2.9 / fps);  // less than four intervals, if the first frame was late
+    EXPECT_LT(elapsed.count(), 3.9 / fps + 0.1);
+  }
 };
 
 TEST_F(PlaybackTest, ShowsTheRecordingAgainAndAgain) {
@@ -93,13 +102,7 @@ TEST_F(PlaybackTest, KeepsThePaceOfTheRecording) {
 
     for (const double fps : {recorded_fps, 40.0}) {
       EXPECT_TRUE(device.set_fps(fps));
-      device.read();
-      const auto start = Clock::now();
-      device.read();
-      device.read();
-      const std::chrono::duration<double> elapsed = Clock::now() - start;
-      EXPECT_GT(elapsed.count(), 0.9 / fps);  // less than two intervals, if the first frame was late
-      EXPECT_LT(elapsed.count(), 1.9 / fps + 0.1);
+      expectPace(device, fps);
     }
 
     // Closing ends a wait, and the first frame after it is there at once.
@@ -133,6 +136,7 @@ TEST_F(PlaybackTest, UsesTheCameraAsItWasRecordedUnlessAskedOtherwise) {
   named_mp4.video = "b.mp4";
   described.calibration = "b.json";
   for (FakeDeviceSettings settings : {named_mp4, described}) {
+    settings.fast_playback = false;
     for (const bool asked : {false, true}) {
       if (asked) {
         settings.default_tracking_mode = TrackingMode::Screentop;
@@ -143,6 +147,9 @@ TEST_F(PlaybackTest, UsesTheCameraAsItWasRecordedUnlessAskedOtherwise) {
       EXPECT_EQ(device.get_device_type(), "Vesk Sensor 2");
       EXPECT_EQ(device.default_tracking_mode(), asked ? TrackingMode::Screentop : TrackingMode::Hmd);
       EXPECT_EQ(device.get_fps(), asked ? 30 : 45);
+      // The MP4 recording knows that its camera was faster than that most of the time.
+      const bool was_faster = settings.video == "b.mp4";
+      expectPace(device, asked ? 30 : was_faster ? 100 : 45);
       EXPECT_EQ(device.get_selection_attributes().framerate.options, std::vector{device.get_fps()});
       EXPECT_TRUE(device.own_settings().frame_rate && device.own_settings().tracking_mode);
     }

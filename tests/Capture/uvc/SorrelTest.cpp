@@ -86,8 +86,8 @@ TEST_F(Sorrel, TakesWhatTheModelSelectionChose) {
   written();
   attributes.frameSubtraction.value = true;
   attributes.framerate.value = 200;
-  EXPECT_FALSE(camera->applySelectionAttributes(attributes));
-  EXPECT_THAT(written(), IsEmpty());
+  EXPECT_TRUE(camera->applySelectionAttributes(attributes)) << "the model doesn't need that rate";
+  EXPECT_THAT(written(), ElementsAre("vesk 3: 02"));
   attributes.framerate.value = 45;
   EXPECT_TRUE(camera->applySelectionAttributes(attributes));
   EXPECT_THAT(written(), ElementsAre("vesk 18: 0e 64 03", "221=0", "107=0", "vesk 3: 02"));

@@ -125,8 +125,8 @@ TEST_F(Vesk2, KeepsExposureAndPulseWidthInTheirRange) {
   EXPECT_TRUE(camera->set_exposure(5'000'000, true));
   EXPECT_THAT(written(), ElementsAre("15=5000"));
 
-  EXPECT_TRUE(camera->is_valid_fps(120.9));
-  for (const double fps : {14.9, 121.0, 65'566.0}) EXPECT_FALSE(camera->is_valid_fps(fps)) << fps;
+  EXPECT_TRUE(camera->is_valid_fps(119.9));
+  for (const double fps : {14.9, 120.5, 65'566.0}) EXPECT_FALSE(camera->is_valid_fps(fps)) << fps;
   EXPECT_NEAR(camera->gamma_corrected_intensity(0), 0.0003676, 1e-6);
   EXPECT_NEAR(camera->gamma_corrected_intensity(1), 0.99987745, 1e-6);
 }
