@@ -236,9 +236,8 @@ SelectionAttributes CaptureDevice::get_selection_attributes() {
 }
 
 bool CaptureDevice::applySelectionAttributes(const SelectionAttributes& attributes) {
-  const std::optional<double>& fps = attributes.framerate.value;
-  if (fps && fps != fps_)
-    set_fps(*fps);  // else it goes on as it was recorded, if nobody has asked for a rate
+  // Until somebody asks for another rate, it plays as it was recorded.
+  if (const auto& fps = attributes.framerate.value; fps && fps != fps_) set_fps(*fps);
   if (attributes.frameSubtraction.value.value_or(false) && illumination_mode_ != IlluminationMode::Mixed) {
     VESK_LOG_ERROR(console, "Attempting to enabled framesub on recording without mixed illumination");
     return false;
