@@ -19,8 +19,8 @@ namespace vesk {
 /// Lives in a session; any thread may ask. No request waits for its answer, which comes as an event; where a
 /// request's id is returned, the event carries it. Until the service has answered the login, requests throw
 /// `eVeskRS_HandshakeIncomplete`; when one can't be sent, it throws `eVeskRS_UnexpectedClosed`, and when it
-/// is more than the service takes, `eVeskRS_InvalidArgument`. A request about a device that the service
-/// hasn't listed yet waits until it has; those that may name one are made with the mutex of the wishes held.
+/// is more than the service takes, `eVeskRS_InvalidArgument`. Requests that may name a device are made with
+/// the mutex of the wishes held.
 class SessionRequests {
  public:
   using Serial = Wishes::Serial;
@@ -51,9 +51,6 @@ class SessionRequests {
   void SetDeviceHints(const Serial& device, const char* const* hints);
   void SetSubscriptions(const std::set<std::string>& serials);
   void TelemetryProfiling(const VESK_TELEMETRY_DATA& data);
-
-  /// Sends what has waited for the device.
-  void SendWaiting(KnownDevice& device);
 
   /// As the service last told them, or the application after that.
   uint32_t policy_flags() const { return policy_flags_; }

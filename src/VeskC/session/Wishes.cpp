@@ -16,14 +16,7 @@ void Wishes::WantImages(const Serial& serial, uint64_t set, uint64_t clear) {
     return;
   }
   images = images_told = wanted;
-  for (auto& [name, device] : devices) {
-    device.images.reset();
-    for (Message::Message& waiting : device.waiting) {  // what was wanted of this one is out of date
-      Message::Request& request = *waiting.mutable_request();
-      request.set_policy_set(request.policy_set() & ~eVeskPolicyFlag_Images);
-      request.set_policy_clear(request.policy_clear() & ~eVeskPolicyFlag_Images);
-    }
-  }
+  for (auto& [name, device] : devices) device.images.reset();
 }
 
 bool Wishes::WantsImages(const std::string& serial) const {
@@ -38,33 +31,26 @@ void Wishes::BeginSession() {
   for (auto& [serial, device] : devices) device.listed = false;
 }
 
-bool Wishes::KeepWaiting(const Message::Message& request) {
-  if (!request.has_device_serial()) return false;
-  const auto device = devices.find(request.device_serial());
-  if (device == devices.end() || device->second.listed) return false;
-
-  // The newest of each kind will do. Of policy bits, each is a wish by itself, and none at all is a question.
-  const auto kind = [](const Message::Request& asked) {
-    return std::pair(asked.type(), (asked.policy_set() | asked.policy_clear()) != 0);
-  };
-  std::vector<Message::Message>& waiting = device->second.waiting;
-  const auto older = std::find_if(waiting.begin(), waiting.end(), [&](const Message::Message& other) {
-    return kind(other.request()) == kind(request.request());
+bool Wishes::IsThere(const Serial& serial) const {
+  return std::any_of(devices.begin(), devices.end(), [&](const auto& entry) {
+    return entry.second.listed && (!serial || *serial == entry.first);
   });
-  if (older == waiting.end()) {
-    waiting.push_back(request);
-    return true;
-  }
-  const uint32_t old_set = older->request().policy_set();
-  const uint32_t old_clear = older->request().policy_clear();
-  *older = request;
-  if (request.request().type() == Message::Request::Policy) {
-    const uint32_t set = request.request().policy_set();
-    const uint32_t clear = request.request().policy_clear();
-    older->mutable_request()->set_policy_set(set | (old_set & ~clear));
-    older->mutable_request()->set_policy_clear(clear | (old_clear & ~set));
-  }
-  return true;
+}
+
+void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear) {
+  constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFlag_ScreenTop;
+  const uint32_t told = (set | clear) & kModes;
+  if (told == 0 || IsThere(serial)) return;
+  const auto is_outdated = [&](const Mode& old) {
+    return old.serial == serial && ((old.set | old.clear) & ~told) == 0;
+  };
+  modes.erase(std::remove_if(modes.begin(), modes.end(), is_outdated), modes.end());
+  modes.push_back({serial, set & kModes, clear & kModes});
+}
+
+void Wishes::ForgetModes() {
+  const auto is_saved = [this](const Mode& mode) { return IsThere(mode.serial); };
+  modes.erase(std::remove_if(modes.begin(), modes.end(), is_saved), modes.end());
 }
 
 }  // namespace vesk
