@@ -90,10 +90,10 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   /// What a camera has been told for everybody, and when somebody wanted it.
   struct CameraRecord {
     TrackingMode tracking_mode{};
-    uint64_t mode_turn = 0;
+    int64_t mode_turn = 0;
     std::optional<std::pair<float, float>> thresholds;
-    uint64_t thresholds_turn = 0;
-    uint64_t frame_rate_turn = 0;  ///< 0 unless a user has chosen one
+    int64_t thresholds_turn = 0;
+    int64_t frame_rate_turn = 0;  ///< 0 unless a user has chosen one
   };
 
   /// What a camera is needed for.
@@ -123,6 +123,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
 
   // Everything below is called with the mutex held.
 
+  /// Wishes are numbered by the time when they are told, so that they keep their order over a restart.
+  int64_t next_turn();
   Client* find_client(ClientId client_id);
   /// One of its models for a camera that runs several.
   const DeviceRecord* find_device(uint32_t device_id) const;
@@ -151,7 +153,6 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   /// What the settings and clients have hinted about the frame rate until now.
   std::vector<std::string> find_frame_rate_hints(const std::string& serial) const;
 
-  void update_client_policy(ClientId client_id, uint32_t set, uint32_t clear, const std::string& serial);
   /// Without a device, what holds for all.
   void send_policy_flags(ClientId client_id, std::optional<uint32_t> device_id);
   uint32_t pause_resume_flag() const;
@@ -192,7 +193,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   std::map<ClientId, Client> clients_;
   std::map<uint32_t, DeviceRecord> devices_;
   std::map<std::string, CameraRecord> cameras_;  ///< all that were ever there, by serial number
-  uint64_t last_turn_ = 0;                       ///< of the newest wish
+  int64_t last_turn_ = 0;                        ///< of the newest wish
   bool paused_;                                  ///< for everybody, by the setting or by a client
 
   std::atomic<bool> failed_ = false;

@@ -3,6 +3,7 @@
 #include <set>
 #include <utility>
 
+#include "Metrics/Clock.h"
 #include "VeskC/VeskC.h"
 #include "client_layer/ClientLayer.h"
 #include "log/Log.h"
@@ -12,7 +13,7 @@ void ClientLayer::process(const ClientConnected& event) {
   const auto origin = event.device_center_origin ? ClientOrigin::DeviceCenter : ClientOrigin::PrimaryCamera;
   const Client client{{event.multi_device_aware, event.fiducial_tracking, origin}, {}};
   const auto [entry, is_new] = clients_.try_emplace(event.client_id, client);
-  if (is_new) entry->second.status.set_hints_turn("", ++last_turn_);
+  if (is_new) entry->second.status.set_hints_turn("", next_turn());
 }
 
 void ClientLayer::process(const ClientDisconnected& event) {
@@ -57,34 +58,33 @@ void ClientLayer::process(const DeviceSubscriptions& event) {
   devices.erase(std::remove_if(devices.begin(), devices.end(), is_unwanted), devices.end());
   for (const uint32_t device_id : wanted) {
     subscribe_to_device(event.client_id, device_id);
-    client->status.set_hints_turn(devices_.at(device_id).info.serial_number, ++last_turn_);
+    client->status.set_hints_turn(devices_.at(device_id).info.serial_number, next_turn());
   }
 }
 
 // ---- Policies ----
-
-void ClientLayer::process(const PolicyFlagUpdate& event) {
-  update_client_policy(event.client_id, event.set_flags, event.clear_flags, event.serial.value_or(""));
-}
 
 void ClientLayer::process(const LegacyPolicyFlagUpdate& event) {
   const Client* client = find_client(event.client_id);
   if (!client) return;
   const uint32_t current = client->status.policy_flags("") | pause_resume_flag();
   const bool changes = current != event.policy;
-  update_client_policy(event.client_id, changes ? event.policy : 0, changes ? ~event.policy : 0, "");
+  process(PolicyFlagUpdate(event.client_id, changes ? event.policy : 0, changes ? ~event.policy : 0, {}));
 }
 
-void ClientLayer::update_client_policy(ClientId client_id, uint32_t set, uint32_t clear,
-                                       const std::string& serial) {
+void ClientLayer::process(const PolicyFlagUpdate& event) {
   constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFlag_ScreenTop;
-  Client* client = find_client(client_id);
+  const uint32_t set = event.set_flags;
+  const uint32_t clear = event.clear_flags;
+  const std::string serial = event.serial.value_or("");
+  Client* client = find_client(event.client_id);
   if (!client || (set & clear) != 0 || !accepts(*client, serial)) return;
   ClientStatus& status = client->status;
   const bool changes_images = ((set | clear) & eVeskPolicyFlag_Images) != 0;
   if (changes_images) status.set_images(serial, (set & eVeskPolicyFlag_Images) != 0);
 
-  const CameraWish wish{++last_turn_, serial, set & kModes, clear & kModes};
+  const int64_t turn = next_turn();
+  const CameraWish wish{std::min(turn, event.time.value_or(turn)), serial, set & kModes, clear & kModes};
   const bool changes_mode = (wish.set_flags | wish.clear_flags) != 0;
   for (const uint32_t subscribed : client->devices) {
     const DeviceInfo& device = devices_.at(subscribed).info;
@@ -96,7 +96,7 @@ void ClientLayer::update_client_policy(ClientId client_id, uint32_t set, uint32_
     }
     if (wish.tracking_mode(device.tracking_mode) != device.tracking_mode)
       VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
-    send_policy_flags(client_id, subscribed);
+    send_policy_flags(event.client_id, subscribed);
   }
 
   // A new tracking mode is answered when the device has taken it over.
@@ -104,9 +104,9 @@ void ClientLayer::update_client_policy(ClientId client_id, uint32_t set, uint32_
   const bool is_away = !serial.empty() && !device_id;
   if (is_away || (changes_mode && !find_subscription(*client, serial))) status.keep_waiting(wish);
   if (changes_images && !status.multi_device_aware)
-    send_policy_flags(client_id, std::nullopt);
+    send_policy_flags(event.client_id, std::nullopt);
   else if (!is_away && (changes_images || (set | clear) == 0))
-    send_policy_flags(client_id, device_id);
+    send_policy_flags(event.client_id, device_id);
 }
 
 void ClientLayer::send_policy_flags(ClientId client_id, std::optional<uint32_t> device_id) {
@@ -141,7 +141,7 @@ void ClientLayer::process(const DeviceHintsUpdate& event) {
     if (device.camera) VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
     serial = device.serial_number;
   }
-  client->status.set_hints(serial, event.hints, ++last_turn_);
+  client->status.set_hints(serial, event.hints, next_turn());
 }
 
 void ClientLayer::process(const ClassifierThresholdsUpdate& event) {
@@ -152,12 +152,14 @@ void ClientLayer::process(const ClassifierThresholdsUpdate& event) {
   }
   const std::string serial = event.serial.value_or("");
   if (!accepts(*client, serial)) return;
-  const CameraWish wish{++last_turn_, serial, 0, 0, std::pair(event.init_threshold, event.kill_threshold)};
+  const CameraWish wish{next_turn(), serial, 0, 0, std::pair(event.init_threshold, event.kill_threshold)};
   if (const auto device_id = find_subscription(*client, serial))
     grant(*device_id, wish);
   else
     client->status.keep_waiting(wish);
 }
+
+int64_t ClientLayer::next_turn() { return last_turn_ = std::max(last_turn_ + 1, GetNowMicroseconds()); }
 
 ClientLayer::Client* ClientLayer::find_client(ClientId client_id) {
   const auto found = clients_.find(client_id);

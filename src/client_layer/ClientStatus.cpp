@@ -41,8 +41,7 @@ std::vector<ClientStatus::Hint> ClientStatus::hints(const std::string& serial) c
   return state(serial).hints.value_or(std::vector<Hint>());
 }
 
-void ClientStatus::set_hints(const std::string& serial, const std::vector<std::string>& texts,
-                             uint64_t turn) {
+void ClientStatus::set_hints(const std::string& serial, const std::vector<std::string>& texts, int64_t turn) {
   State& state = this->state(serial);
   const std::vector<Hint> old = state.hints.value_or(std::vector<Hint>());
   std::vector<Hint> hints;

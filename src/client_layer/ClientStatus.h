@@ -20,7 +20,7 @@ struct CameraWish {
   /// What the policy bits make of the mode that the camera has: one that is set names another.
   TrackingMode tracking_mode(TrackingMode present) const;
 
-  uint64_t turn;           ///< the newest wish counts
+  int64_t turn;            ///< the newest wish counts
   std::string serial;      ///< empty for the camera that the client has, or gets next
   uint32_t set_flags = 0;  ///< policy bits that stand for tracking modes
   uint32_t clear_flags = 0;
@@ -39,7 +39,7 @@ class ClientStatus {
  public:
   struct Hint {
     std::string text;
-    uint64_t turn = 0;     ///< when it was told first, and not just repeated
+    int64_t turn = 0;      ///< when it was told first, and not just repeated
     bool is_first = true;  ///< among the client's first, which may repeat what it told a service before this
   };
 
@@ -54,10 +54,10 @@ class ClientStatus {
   void set_images(const std::string& serial, bool wanted);
 
   std::vector<Hint> hints(const std::string& serial) const;
-  void set_hints(const std::string& serial, const std::vector<std::string>& hints, uint64_t turn);
+  void set_hints(const std::string& serial, const std::vector<std::string>& hints, int64_t turn);
   /// By their turns, the hints of a camera's clients follow one another.
-  uint64_t hints_turn(const std::string& serial) const { return state(serial).hints_turn; }
-  void set_hints_turn(const std::string& serial, uint64_t turn) { state(serial).hints_turn = turn; }
+  int64_t hints_turn(const std::string& serial) const { return state(serial).hints_turn; }
+  void set_hints_turn(const std::string& serial, int64_t turn) { state(serial).hints_turn = turn; }
 
   /// Of the headset that the client runs on; empty when it hasn't said.
   const std::string& get_host_device_name() const { return host_device_name_; }
@@ -81,7 +81,7 @@ class ClientStatus {
     bool images = false;
     uint32_t mode_flags = 0;  ///< the policy bits that stand for tracking modes
     std::optional<std::vector<Hint>> hints;
-    uint64_t hints_turn = 0;
+    int64_t hints_turn = 0;
   };
 
   const State& state(const std::string& serial) const;

@@ -47,16 +47,10 @@ void ClientLayer::subscribe_to_device(ClientId client_id, uint32_t device_id) {
   auto& [status, devices] = clients_.at(client_id);
   const DeviceInfo& device = devices_.at(device_id).info;
   devices.push_back(device_id);
-  // A client that doesn't tell devices apart can't know whose mode it was told last.
-  bool is_news =
-      status.set_tracking_mode(device.serial_number, device.tracking_mode) || !status.multi_device_aware;
-  if (!device.camera) {  // what runs several models takes no such wishes
-    for (const CameraWish& wish : status.take_waiting(device.serial_number)) {
-      grant(device_id, wish);
-      is_news |= !wish.thresholds;
-    }
-  }
-  if (is_news) send_policy_flags(client_id, device_id);
+  status.set_tracking_mode(device.serial_number, device.tracking_mode);
+  send_policy_flags(client_id, device_id);
+  if (device.camera) return;  // what runs several models takes no wishes
+  for (const CameraWish& wish : status.take_waiting(device.serial_number)) grant(device_id, wish);
 }
 
 void ClientLayer::grant(uint32_t device_id, const CameraWish& wish) {
@@ -125,8 +119,8 @@ void ClientLayer::update_hints(DeviceRecord& device) {
   if (device.hinting == old && count_subscribers(device.info.device_id) == 0) return;
 
   const std::string& serial = device.info.serial_number;
-  const uint64_t frame_rate_turn = cameras_.at(serial).frame_rate_turn;
-  const std::vector<std::string> before_fps = config_.hints_before_fps(serial);
+  const int64_t frame_rate_turn = cameras_.at(serial).frame_rate_turn;
+  std::vector<std::string> before_fps = config_.hints_before_fps(serial);
   DeviceHints hints;
   const auto add = [&](const ClientStatus::Hint& hint) {
     hints.requested.push_back(hint.text);
@@ -141,10 +135,9 @@ void ClientLayer::update_hints(DeviceRecord& device) {
   if (hints.requested.size() == config_.mandatory_hints().size())
     for (const std::string& hint : config_.default_hints()) add({hint});
 
-  std::vector<std::string> still_before_fps;
-  for (const std::string& hint : before_fps)
-    if (!contains(hints.valid, hint)) still_before_fps.push_back(hint);
-  config_.set_hints_before_fps(serial, still_before_fps);
+  const auto is_valid = [&](const std::string& hint) { return contains(hints.valid, hint); };
+  before_fps.erase(std::remove_if(before_fps.begin(), before_fps.end(), is_valid), before_fps.end());
+  config_.set_hints_before_fps(serial, before_fps);
   if (update(device.hints, hints))
     core_layer_.PushInputEvent(
         std::make_shared<AggregateHintsUpdate>(device.info.device_id, std::move(hints)));

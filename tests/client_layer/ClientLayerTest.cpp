@@ -459,6 +459,15 @@ TEST_F(ClientLayerTest, LetsTheNewestWishCount) {
     EXPECT_EQ(modes.back(), test.mode);
     EXPECT_EQ(thresholds.back(), test.thresholds);
   }
+
+  // After a restart, clients repeat what they told before, in any order.
+  start("{}");
+  for (const ClientId client : {1, 2}) connect(client, false);
+  ask<PolicyFlagUpdate>(1, kHmd, kScreentop, kNone, 20);
+  ask<PolicyFlagUpdate>(2, kScreentop, kHmd, kNone, 10);
+  plug({1});
+  EXPECT_THAT(core.takeRequests(),
+              AllOf(Contains("configure 1: Hmd"), Not(Contains("configure 1: Screentop"))));
 }
 
 /// An application for one camera wants the same of each that it gets.

@@ -65,7 +65,7 @@ void SessionRequests::Begin() {
   wishes_.BeginSession();
   policy_flags_ = wishes_.policy_flags | (wishes_.images ? eVeskPolicyFlag_Images : 0);
   if (wishes_.images_told) SetPolicyFlags({}, eVeskPolicyFlag_Images, 0);
-  for (const Wishes::Mode& mode : wishes_.modes) SetPolicyFlags(mode.serial, mode.set, mode.clear);
+  for (const Wishes::Mode& mode : wishes_.modes) SetPolicyFlags(mode.serial, mode.set, mode.clear, mode.time);
   RequestDeviceList();
 }
 
@@ -98,7 +98,8 @@ uint32_t SessionRequests::SaveConfigValue(const char* key, const VESK_VARIANT& v
   return Send(message);
 }
 
-void SessionRequests::SetPolicyFlags(const Serial& device, uint32_t set, uint32_t clear) {
+void SessionRequests::SetPolicyFlags(const Serial& device, uint32_t set, uint32_t clear,
+                                     std::optional<int64_t> time) {
   uint32_t old = policy_flags_;
   uint32_t flags = 0;
   do flags = set | (old & ~clear);
@@ -108,6 +109,7 @@ void SessionRequests::SetPolicyFlags(const Serial& device, uint32_t set, uint32_
   message.mutable_request()->set_policy(flags);
   message.mutable_request()->set_policy_set(set);
   message.mutable_request()->set_policy_clear(clear);
+  if (time) message.mutable_request()->mutable_ping()->set_timestamp(*time);
   Send(message);
 }
 

@@ -42,8 +42,9 @@ class SessionRequests {
   uint32_t RequestDeviceList();
   uint32_t RequestConfigValue(const char* key);
   uint32_t SaveConfigValue(const char* key, const VESK_VARIANT& value);
-  /// What is set wins over what is cleared. With neither, it only asks what holds.
-  void SetPolicyFlags(const Serial& device, uint32_t set, uint32_t clear);
+  /// What is set wins over what is cleared. With neither, it only asks what holds. A wish that is repeated
+  /// goes with the time when it was told.
+  void SetPolicyFlags(const Serial& device, uint32_t set, uint32_t clear, std::optional<int64_t> time = {});
   /// Throws `eVeskRS_InvalidArgument` unless the application has asked for it and the service, if it has told
   /// its policy, allows it.
   void SetPause(bool pause);

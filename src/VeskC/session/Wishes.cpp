@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "Metrics/Clock.h"
 #include "VeskC/VeskC.h"
 
 namespace vesk {
@@ -45,7 +46,7 @@ void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear) {
     return old.serial == serial && ((old.set | old.clear) & ~told) == 0;
   };
   modes.erase(std::remove_if(modes.begin(), modes.end(), is_outdated), modes.end());
-  modes.push_back({serial, set & kModes, clear & kModes});
+  modes.push_back({serial, set & kModes, clear & kModes, GetNowMicroseconds()});
 }
 
 void Wishes::ForgetModes() {

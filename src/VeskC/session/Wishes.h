@@ -38,6 +38,7 @@ struct Wishes {
   struct Mode {
     Serial serial;
     uint32_t set, clear;  ///< policy bits
+    int64_t time;         ///< when it was told
   };
 
   std::mutex mutex;  // guards all below; taken before any other

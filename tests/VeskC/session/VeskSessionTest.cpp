@@ -387,8 +387,8 @@ TEST(VeskSession, RepeatsOnlyWhatARestartedServiceCantKnow) {
   EXPECT_EQ(client.Poll(), "connection 5");
   connection.SetPrimaryDevice("A", false);
   for (const char* const request :
-       {"type: Authenticate", "policy_set: 256 policy_clear: 4 } device_serial: \"B\"", "type: Device ",
-        "subscribed_devices: \"A\"", "policy_set: 2 policy_clear: 0 } device_serial: \"A\""})
+       {"type: Authenticate", "policy: 258 policy_set: 256 policy_clear: 4 } device_serial: \"B\"",
+        "type: Device ", "subscribed_devices: \"A\"", "policy_set: 2 policy_clear: 0 } device_serial: \"A\""})
     EXPECT_THAT(service.Hear(), HasSubstr(request));
   service.Say(kTwoCameras);
   EXPECT_EQ(client.Poll(), "device 1 status 1 @1");
