@@ -87,7 +87,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
     bool isSubscribedTo(uint32_t device_id) const;
   };
 
-  /// What a camera has been told for everybody, and when somebody wanted it.
+  /// What is in force of a camera for everybody, and when somebody wanted it.
   struct CameraRecord {
     TrackingMode tracking_mode{};
     int64_t mode_turn = 0;

@@ -99,13 +99,14 @@ void ClientLayer::process(const PolicyFlagUpdate& event) {
     send_policy_flags(event.client_id, subscribed);
   }
 
-  // A new tracking mode is answered when the device has taken it over.
+  if (changes_mode && !find_subscription(*client, serial)) status.keep_waiting(wish);
+
+  // A new tracking mode is answered when the device has taken it over, and all else about a device that isn't
+  // there when the client gets it.
   const std::optional<uint32_t> device_id = find_device(serial);
-  const bool is_away = !serial.empty() && !device_id;
-  if (is_away || (changes_mode && !find_subscription(*client, serial))) status.keep_waiting(wish);
   if (changes_images && !status.multi_device_aware)
     send_policy_flags(event.client_id, std::nullopt);
-  else if (!is_away && (changes_images || (set | clear) == 0))
+  else if ((changes_images || (set | clear) == 0) && (serial.empty() || device_id))
     send_policy_flags(event.client_id, device_id);
 }
 

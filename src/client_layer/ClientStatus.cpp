@@ -63,6 +63,7 @@ bool ClientStatus::set_tracking_mode(const std::string& serial, TrackingMode mod
   return std::exchange(state(serial).mode_flags, PolicyFlagOf(mode)) != PolicyFlagOf(mode);
 }
 
+/// Without those that it outdates, so that a client which repeats itself needs no more memory.
 void ClientStatus::keep_waiting(CameraWish wish) {
   const bool names_mode =
       wish.tracking_mode(TrackingMode::Hmd) == wish.tracking_mode(TrackingMode::Screentop);
