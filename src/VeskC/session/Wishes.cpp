@@ -29,29 +29,17 @@ void Wishes::BeginSession() {
   // Where devices differ, each is told by itself.
   images_told = images && std::none_of(devices.begin(), devices.end(),
                                        [](const auto& entry) { return entry.second.images == false; });
-  for (auto& [serial, device] : devices) device.listed = false;
-}
-
-bool Wishes::IsThere(const Serial& serial) const {
-  return std::any_of(devices.begin(), devices.end(), [&](const auto& entry) {
-    return entry.second.listed && (!serial || *serial == entry.first);
-  });
 }
 
 void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear) {
   constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFlag_ScreenTop;
   const uint32_t told = (set | clear) & kModes;
-  if (told == 0 || IsThere(serial)) return;
+  if (told == 0) return;
   const auto is_outdated = [&](const Mode& old) {
     return old.serial == serial && ((old.set | old.clear) & ~told) == 0;
   };
   modes.erase(std::remove_if(modes.begin(), modes.end(), is_outdated), modes.end());
   modes.push_back({serial, set & kModes, clear & kModes, GetNowMicroseconds()});
-}
-
-void Wishes::ForgetModes() {
-  const auto is_saved = [this](const Mode& mode) { return IsThere(mode.serial); };
-  modes.erase(std::remove_if(modes.begin(), modes.end(), is_saved), modes.end());
 }
 
 }  // namespace vesk

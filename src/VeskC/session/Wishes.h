@@ -12,7 +12,6 @@ namespace vesk {
 /// A device that the service has listed at some time.
 struct KnownDevice {
   uint32_t id = 0;             ///< for the application, until the device leaves
-  bool listed = false;         ///< in the present session
   std::optional<bool> images;  ///< whether they are wanted of this one, if the application has said so
 };
 
@@ -30,10 +29,8 @@ struct Wishes {
   bool WantsImages(const std::string& serial) const;
   /// The service forgets with each session what it was told.
   void BeginSession();
-  /// Takes over what the policy bits say about the tracking mode, if the device isn't there.
+  /// Takes over what the policy bits say about the tracking mode of a device that isn't there.
   void WantMode(const Serial& serial, uint32_t set, uint32_t clear);
-  /// Devices have been listed: the service has saved their modes.
-  void ForgetModes();
 
   struct Mode {
     Serial serial;
@@ -48,10 +45,6 @@ struct Wishes {
   uint32_t policy_flags = 0;  ///< that the application has set last
   bool images = false;        ///< whether they are wanted of all other devices
   bool images_told = false;   ///< what the service believes of devices that it wasn't told about
-
- private:
-  /// Whether the service lists the device, or any when none is named.
-  bool IsThere(const Serial& serial) const;
 };
 
 }  // namespace vesk
