@@ -87,6 +87,15 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
     bool isSubscribedTo(uint32_t device_id) const;
   };
 
+  /// What is in force of a camera for everybody, and when somebody wanted it.
+  struct CameraRecord {
+    TrackingMode tracking_mode{};
+    int64_t mode_turn = 0;
+    std::optional<std::pair<float, float>> thresholds;
+    int64_t thresholds_turn = 0;
+    int64_t frame_rate_turn = 0;  ///< 0 unless a user has chosen one
+  };
+
   /// What a camera is needed for.
   enum class Need { Nothing, Recordings, Clients };
 
@@ -114,16 +123,16 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
 
   // Everything below is called with the mutex held.
 
+  /// Wishes are numbered by the time when they are told, so that they keep their order over a restart.
+  int64_t next_turn();
   Client* find_client(ClientId client_id);
   /// One of its models for a camera that runs several.
   const DeviceRecord* find_device(uint32_t device_id) const;
   std::optional<uint32_t> find_device(const std::string& serial) const;
-  /// The client's device with that serial number, or its first one when none is named.
-  std::optional<uint32_t> find_subscription(const Client& client,
-                                            const std::optional<std::string>& serial) const;
-  /// Keeps what a client asks of a device that it doesn't get yet. False for one that isn't listed, unless
-  /// the client has used it and may not have heard yet that it has left.
-  bool keep_waiting(Client& client, const std::optional<std::string>& serial, WaitingWishes wishes) const;
+  /// The client's device with that serial number, or its first one when that is empty.
+  std::optional<uint32_t> find_subscription(const Client& client, const std::string& serial) const;
+  /// False when a client asks something of too many cameras that were never there.
+  bool accepts(Client& client, const std::string& serial) const;
   uint32_t count_subscribers(uint32_t device_id) const;
   /// Whether somebody who gets events of the camera, from any of its models, is such a client.
   template <typename Predicate>
@@ -133,25 +142,19 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   /// isn't known yet of a newer one, the client keeps what it has. When none could, it's the newest.
   std::optional<uint32_t> choose_device(const Client& client) const;
   void subscribe_to_device(ClientId client_id, uint32_t device_id);
-  /// The client has got the device: what it has asked for earlier comes into force.
-  void grant_waiting(ClientStatus& status, uint32_t device_id);
+  /// Does what a client wants of its device, unless somebody has wanted something else since.
+  void grant(uint32_t device_id, const CameraWish& wish);
 
   void follow_wishes();
   Need find_need(const DeviceRecord& device) const;
   void update_images_and_markers(DeviceRecord& device);
-  /// Those about the frame rate that are news weigh more than the one that a user has chosen.
-  void set_hints(ClientStatus& status, uint32_t device_id, const std::vector<std::string>& hints);
   void update_hints(DeviceRecord& device);
   std::vector<ClientId> find_hinting(const DeviceRecord& device) const;
   /// What the settings and clients have hinted about the frame rate until now.
-  std::vector<std::string> find_frame_rate_hints(uint32_t camera_id) const;
+  std::vector<std::string> find_frame_rate_hints(const std::string& serial) const;
 
-  void update_client_policy(ClientId client_id, uint32_t set, uint32_t clear,
-                            const std::optional<std::string>& serial);
-  void set_tracking_mode(uint32_t device_id, TrackingMode mode);
-  void set_thresholds(uint32_t device_id, const std::pair<float, float>& thresholds);
   /// Without a device, what holds for all.
-  void send_policy_flags(ClientId client_id, const ClientStatus& status, std::optional<uint32_t> device_id);
+  void send_policy_flags(ClientId client_id, std::optional<uint32_t> device_id);
   uint32_t pause_resume_flag() const;
 
   void remove_devices_except(const std::vector<DeviceInfo>& devices);
@@ -189,10 +192,9 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   mutable std::mutex mutex_;  // guards the tables below; taken before any other lock, never held for long
   std::map<ClientId, Client> clients_;
   std::map<uint32_t, DeviceRecord> devices_;
-  uint64_t last_turn_ = 0;  ///< that a client's hints have got
-  /// Serial numbers of the cameras whose frame rate a user has chosen since the service runs.
-  std::set<std::string> chosen_frame_rates_;
-  bool paused_;  ///< for everybody, by the setting or by a client
+  std::map<std::string, CameraRecord> cameras_;  ///< all that were ever there, by serial number
+  int64_t last_turn_ = 0;                        ///< of the newest wish
+  bool paused_;                                  ///< for everybody, by the setting or by a client
 
   std::atomic<bool> failed_ = false;
   std::atomic<bool> running_ = true;

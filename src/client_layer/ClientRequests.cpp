@@ -3,6 +3,7 @@
 #include <set>
 #include <utility>
 
+#include "Metrics/Clock.h"
 #include "VeskC/VeskC.h"
 #include "client_layer/ClientLayer.h"
 #include "log/Log.h"
@@ -12,7 +13,7 @@ void ClientLayer::process(const ClientConnected& event) {
   const auto origin = event.device_center_origin ? ClientOrigin::DeviceCenter : ClientOrigin::PrimaryCamera;
   const Client client{{event.multi_device_aware, event.fiducial_tracking, origin}, {}};
   const auto [entry, is_new] = clients_.try_emplace(event.client_id, client);
-  if (is_new) entry->second.status.set_hints_turn(std::nullopt, ++last_turn_);
+  if (is_new) entry->second.status.set_hints_turn("", next_turn());
 }
 
 void ClientLayer::process(const ClientDisconnected& event) {
@@ -57,79 +58,69 @@ void ClientLayer::process(const DeviceSubscriptions& event) {
   devices.erase(std::remove_if(devices.begin(), devices.end(), is_unwanted), devices.end());
   for (const uint32_t device_id : wanted) {
     subscribe_to_device(event.client_id, device_id);
-    client->status.set_hints_turn(device_id, ++last_turn_);
+    client->status.set_hints_turn(devices_.at(device_id).info.serial_number, next_turn());
   }
 }
 
 // ---- Policies ----
 
-void ClientLayer::process(const PolicyFlagUpdate& event) {
-  update_client_policy(event.client_id, event.set_flags, event.clear_flags, event.serial);
-}
-
 void ClientLayer::process(const LegacyPolicyFlagUpdate& event) {
   const Client* client = find_client(event.client_id);
   if (!client) return;
-  const uint32_t current = client->status.policy_flags(std::nullopt) | pause_resume_flag();
+  const uint32_t current = client->status.policy_flags("") | pause_resume_flag();
   const bool changes = current != event.policy;
-  update_client_policy(event.client_id, changes ? event.policy : 0, changes ? ~event.policy : 0,
-                       std::nullopt);
+  process(PolicyFlagUpdate(event.client_id, changes ? event.policy : 0, changes ? ~event.policy : 0, {}));
 }
 
-void ClientLayer::update_client_policy(ClientId client_id, uint32_t set, uint32_t clear,
-                                       const std::optional<std::string>& serial) {
-  Client* client = find_client(client_id);
-  if (!client || (set & clear) != 0) return;
-  const std::optional<uint32_t> device_id = serial ? find_device(*serial) : std::nullopt;
-  if (serial && !device_id) {
-    if (!keep_waiting(*client, serial, {set, clear}))
-      VESK_LOG_INFO(console, "Discarding PolicyFlagUpdate for unknown device (serial: {})", *serial);
-    return;
-  }
+void ClientLayer::process(const PolicyFlagUpdate& event) {
+  constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFlag_ScreenTop;
+  const uint32_t set = event.set_flags;
+  const uint32_t clear = event.clear_flags;
+  const std::string serial = event.serial.value_or("");
+  Client* client = find_client(event.client_id);
+  if (!client || (set & clear) != 0 || !accepts(*client, serial)) return;
   ClientStatus& status = client->status;
-  if ((set | clear) == 0) return send_policy_flags(client_id, status, device_id);
-
-  if (!find_subscription(*client, serial)) {
-    keep_waiting(*client, serial, {set, clear});
-    if (device_id && status.multi_device_aware) status.set_device(*device_id, *serial);
-  }
   const bool changes_images = ((set | clear) & eVeskPolicyFlag_Images) != 0;
-  if (changes_images) status.set_images((set & eVeskPolicyFlag_Images) != 0, device_id);
+  if (changes_images) status.set_images(serial, (set & eVeskPolicyFlag_Images) != 0);
+
+  const int64_t turn = next_turn();
+  const CameraWish wish{std::min(turn, event.time.value_or(turn)), serial, set & kModes, clear & kModes};
+  const bool changes_mode = (wish.set_flags | wish.clear_flags) != 0;
   for (const uint32_t subscribed : client->devices) {
-    if (device_id && *device_id != subscribed) continue;
-    const auto mode = status.requested_tracking_mode(subscribed, set, clear);
-    if (!mode) continue;
     const DeviceInfo& device = devices_.at(subscribed).info;
-    if (device.camera) {
-      if (*mode != device.tracking_mode)
-        VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
-      send_policy_flags(client_id, status, subscribed);
+    if (!changes_mode || (!serial.empty() && device.serial_number != serial)) continue;
+    if (!device.camera) {
+      grant(subscribed, wish);
+      status.set_tracking_mode(serial, cameras_.at(device.serial_number).tracking_mode);
       continue;
     }
-    set_tracking_mode(subscribed, *mode);
-    status.apply_tracking_mode_flags(device_id, set, clear);
+    if (wish.tracking_mode(device.tracking_mode) != device.tracking_mode)
+      VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
+    send_policy_flags(event.client_id, subscribed);
   }
 
-  // A new tracking mode is answered when the device has taken it over.
-  if (changes_images) send_policy_flags(client_id, status, device_id);
+  if (changes_mode && !find_subscription(*client, serial)) status.keep_waiting(wish);
+
+  // A new tracking mode is answered when the device has taken it over, and all else about a device that isn't
+  // there when the client gets it.
+  const std::optional<uint32_t> device_id = find_device(serial);
+  if (changes_images && !status.multi_device_aware)
+    send_policy_flags(event.client_id, std::nullopt);
+  else if ((changes_images || (set | clear) == 0) && (serial.empty() || device_id))
+    send_policy_flags(event.client_id, device_id);
 }
 
-void ClientLayer::set_tracking_mode(uint32_t device_id, TrackingMode mode) {
-  config_.set_tracking_mode(devices_.at(device_id).info.serial_number, mode);
-  configure(device_id, &ConfigureTracking::tracking_mode, mode);
-}
-
-void ClientLayer::send_policy_flags(ClientId client_id, const ClientStatus& status,
-                                    std::optional<uint32_t> device_id) {
-  if (!device_id || clients_.at(client_id).isSubscribedTo(*device_id)) {
-    output_queue_.push(status.make_policy_flags_event(client_id, pause_resume_flag(), device_id));
-    return;
-  }
+void ClientLayer::send_policy_flags(ClientId client_id, std::optional<uint32_t> device_id) {
+  const Client& client = clients_.at(client_id);
+  std::optional<std::string> serial;
+  if (device_id) serial = devices_.at(*device_id).info.serial_number;
+  uint32_t flags = client.status.policy_flags(serial.value_or(""));
   // The client's status doesn't follow the mode of a device that it gets no events of.
-  const DeviceInfo& device = devices_.at(*device_id).info;
-  const uint32_t images = status.images(device_id) ? eVeskPolicyFlag_Images : 0;
-  output_queue_.push(std::make_shared<ClientPolicyFlags>(
-      client_id, pause_resume_flag() | images | PolicyFlagOf(device.tracking_mode), device.serial_number));
+  if (device_id && !client.isSubscribedTo(*device_id))
+    flags = (flags & eVeskPolicyFlag_Images) | PolicyFlagOf(devices_.at(*device_id).info.tracking_mode);
+  else if (!client.status.multi_device_aware)
+    serial.reset();
+  output_queue_.push(std::make_shared<ClientPolicyFlags>(client_id, pause_resume_flag() | flags, serial));
 }
 
 uint32_t ClientLayer::pause_resume_flag() const {
@@ -144,16 +135,14 @@ void ClientLayer::process(const DeviceHintsUpdate& event) {
     VESK_LOG_ERROR(console, "Failed attempt to update hints: client {} doesn't exist.", event.client_id);
     return;
   }
-  const auto device_id = find_subscription(*client, event.serial);
-  client->status.set_hints_turn(device_id, ++last_turn_);
-  if (device_id) {
-    if (devices_.at(*device_id).info.camera)
-      VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
-    set_hints(client->status, *device_id, event.hints);
-  } else if (!keep_waiting(*client, event.serial, {0, 0, event.hints})) {
-    VESK_LOG_ERROR(console, "Client {} tried to set hints for a device that it's not subscribed to",
-                   event.client_id);
+  std::string serial = event.serial.value_or("");
+  if (!accepts(*client, serial)) return;
+  if (const auto device_id = find_subscription(*client, serial)) {
+    const DeviceInfo& device = devices_.at(*device_id).info;
+    if (device.camera) VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
+    serial = device.serial_number;
   }
+  client->status.set_hints(serial, event.hints, next_turn());
 }
 
 void ClientLayer::process(const ClassifierThresholdsUpdate& event) {
@@ -162,36 +151,32 @@ void ClientLayer::process(const ClassifierThresholdsUpdate& event) {
     VESK_LOG_ERROR(console, "Failed attempt to update threshold: client {} doesn't exist.", event.client_id);
     return;
   }
-  const std::pair thresholds(event.init_threshold, event.kill_threshold);
-  if (const auto device_id = find_subscription(*client, event.serial))
-    set_thresholds(*device_id, thresholds);
-  else if (!keep_waiting(*client, event.serial, {0, 0, {}, thresholds}))
-    VESK_LOG_ERROR(console,
-                   "Client {} tried to set a threshold value for a device that it's not subscribed to",
-                   event.client_id);
+  const std::string serial = event.serial.value_or("");
+  if (!accepts(*client, serial)) return;
+  const CameraWish wish{next_turn(), serial, 0, 0, std::pair(event.init_threshold, event.kill_threshold)};
+  if (const auto device_id = find_subscription(*client, serial))
+    grant(*device_id, wish);
+  else
+    client->status.keep_waiting(wish);
 }
 
-void ClientLayer::set_thresholds(uint32_t device_id, const std::pair<float, float>& thresholds) {
-  core_layer_.PushInputEvent(
-      std::make_shared<ClassifierThresholdsCoreEvent>(device_id, thresholds.first, thresholds.second));
-}
+int64_t ClientLayer::next_turn() { return last_turn_ = std::max(last_turn_ + 1, GetNowMicroseconds()); }
 
 ClientLayer::Client* ClientLayer::find_client(ClientId client_id) {
   const auto found = clients_.find(client_id);
   return found == clients_.end() ? nullptr : &found->second;
 }
 
-bool ClientLayer::keep_waiting(Client& client, const std::optional<std::string>& serial,
-                               WaitingWishes wishes) const {
-  if (serial && !find_device(*serial) && !client.status.has_used(*serial)) return false;
-  client.status.waiting(serial).add(std::move(wishes));
-  return true;
+bool ClientLayer::accepts(Client& client, const std::string& serial) const {
+  if (serial.empty() || cameras_.count(serial) != 0 || client.status.accept_unseen(serial)) return true;
+  VESK_LOG_INFO(console, "Discarding a request for one more unknown device (serial: {})", serial);
+  return false;
 }
 
 std::optional<uint32_t> ClientLayer::find_subscription(const Client& client,
-                                                       const std::optional<std::string>& serial) const {
+                                                       const std::string& serial) const {
   for (const uint32_t device_id : client.devices)
-    if (!serial || devices_.at(device_id).info.serial_number == *serial) return device_id;
+    if (serial.empty() || devices_.at(device_id).info.serial_number == serial) return device_id;
   return std::nullopt;
 }
 

@@ -2,46 +2,46 @@
 
 #include <cstdint>
 #include <map>
-#include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "DataStructures/TrackingMode.h"
-#include "client_layer/events/ClientEvents.h"
 
 namespace vesk {
 
 /// The `eVeskPolicyFlag` bit that stands for a tracking mode, if any.
 uint32_t PolicyFlagOf(TrackingMode mode);
 
-/// What a client has asked of a device that it doesn't get yet.
-struct WaitingWishes {
-  /// What was asked for later counts.
-  void add(WaitingWishes later);
-  /// What the policy bits ask for, if anything.
-  std::optional<TrackingMode> tracking_mode() const;
+/// What a client asks of a camera for everybody: a tracking mode or thresholds.
+struct CameraWish {
+  /// What the policy bits make of the mode that the camera has: one that is set names another.
+  TrackingMode tracking_mode(TrackingMode present) const;
 
+  int64_t turn;            ///< the newest wish counts
+  std::string serial;      ///< empty for the camera that the client has, or gets next
   uint32_t set_flags = 0;  ///< policy bits that stand for tracking modes
   uint32_t clear_flags = 0;
-  std::optional<std::vector<std::string>> hints = {};
   std::optional<std::pair<float, float>> thresholds = {};  ///< to report a new hand, and to keep one
 };
 
 /// Where a client has the origin of its coordinates.
 enum class ClientOrigin : int32_t { DeviceCenter = 0, PrimaryCamera = 1 };
 
-/// What one client has told of itself, and what it wants of the devices: their images, a tracking mode,
-/// hints.
+/// What one client has told of itself, and what it wants of the cameras.
 ///
-/// Kept from the client's connection to its end, also for devices that it doesn't use any more. Clients that
-/// don't tell devices apart have one state for all of them. For other clients, the operations below take the
-/// state of the device that is named, and the common one when none is; a device that the client has never
-/// used nor named has no state: nothing is read and nothing changes.
+/// Kept from the client's connection to its end. Cameras go by their serial numbers, whether they are there
+/// or not. Images and hints are the client's own. One that doesn't tell cameras apart wants the same of all;
+/// for others, an empty serial number stands for those that they haven't named or used yet.
 class ClientStatus {
  public:
-  using DeviceId = std::optional<uint32_t>;
+  struct Hint {
+    std::string text;
+    int64_t turn = 0;      ///< when it was told first, and not just repeated
+    bool is_first = true;  ///< among the client's first, which may repeat what it told a service before this
+  };
 
   ClientStatus(bool multi_device_aware, bool fiducial_tracking, ClientOrigin origin)
       : multi_device_aware(multi_device_aware), fiducial_tracking(fiducial_tracking), origin(origin) {}
@@ -50,61 +50,48 @@ class ClientStatus {
   const bool fiducial_tracking;
   const ClientOrigin origin;
 
-  /// Gives a device a state. A new one starts with what the client wants of all devices' images.
-  void set_device(uint32_t device_id, const std::string& serial);
-  /// The device has another id now.
-  void move_device(uint32_t device_id, uint32_t new_id);
-  std::string serial(DeviceId device_id) const;
-  /// Whether there was ever a state for a device with that serial number.
-  bool has_used(const std::string& serial) const;
+  bool images(const std::string& serial) const { return state(serial).images; }
+  void set_images(const std::string& serial, bool wanted);
 
-  bool images(DeviceId device_id) const;
-  /// Without a device, for all of them.
-  void set_images(bool wanted, DeviceId device_id);
-
-  std::vector<std::string> hints(uint32_t device_id) const;
-  /// Returns what they replace, if there were any.
-  std::optional<std::vector<std::string>> set_hints(DeviceId device_id, std::vector<std::string> hints);
-  /// By their turns, the hints of a device's clients follow one another.
-  uint64_t hints_turn(uint32_t device_id) const;
-  void set_hints_turn(DeviceId device_id, uint64_t turn);
+  std::vector<Hint> hints(const std::string& serial) const;
+  void set_hints(const std::string& serial, const std::vector<std::string>& hints, int64_t turn);
+  /// By their turns, the hints of a camera's clients follow one another.
+  int64_t hints_turn(const std::string& serial) const { return state(serial).hints_turn; }
+  void set_hints_turn(const std::string& serial, int64_t turn) { state(serial).hints_turn = turn; }
 
   /// Of the headset that the client runs on; empty when it hasn't said.
   const std::string& get_host_device_name() const { return host_device_name_; }
   void set_host_device_name(std::string name) { host_device_name_ = std::move(name); }
 
-  /// The mode that a change of policy bits asks for, if any.
-  std::optional<TrackingMode> requested_tracking_mode(DeviceId device_id, uint32_t set, uint32_t clear) const;
-  void apply_tracking_mode_flags(DeviceId device_id, uint32_t set, uint32_t clear);
-  /// Whether that changes the policy flags.
-  bool set_tracking_mode(DeviceId device_id, TrackingMode mode);
-
-  /// For the device with that serial number; without one, for the first that the client gets.
-  WaitingWishes& waiting(const std::optional<std::string>& serial) { return waiting_[serial]; }
-  /// All that has waited for the device. What names it goes first.
-  WaitingWishes take_waiting(const std::string& serial);
-
   /// The `eVeskPolicyFlag` bits that the client is told.
-  uint32_t policy_flags(DeviceId device_id) const;
-  std::shared_ptr<const ClientPolicyFlags> make_policy_flags_event(ClientId client_id, uint32_t extra_flags,
-                                                                   DeviceId device_id) const;
+  uint32_t policy_flags(const std::string& serial) const;
+  /// Whether that changes the policy flags.
+  bool set_tracking_mode(const std::string& serial, TrackingMode mode);
+
+  /// Keeps a wish until the client gets the camera.
+  void keep_waiting(CameraWish wish);
+  /// The client gets the camera: all that has waited for it, the oldest wish first.
+  std::vector<CameraWish> take_waiting(const std::string& serial);
+
+  /// False when the client has named too many cameras that were never there: it may invent them.
+  bool accept_unseen(const std::string& serial);
 
  private:
-  struct ClientDeviceState {
-    std::string serial;
+  struct State {
     bool images = false;
     uint32_t mode_flags = 0;  ///< the policy bits that stand for tracking modes
-    std::optional<std::vector<std::string>> hints;
-    uint64_t hints_turn = 0;
+    std::optional<std::vector<Hint>> hints;
+    int64_t hints_turn = 0;
   };
 
-  const ClientDeviceState* find_state(DeviceId device_id) const;
-  ClientDeviceState* find_state(DeviceId device_id);
+  const State& state(const std::string& serial) const;
+  State& state(const std::string& serial);
 
-  ClientDeviceState default_state_;
-  std::map<uint32_t, ClientDeviceState> device_states_;
+  State common_state_;
+  std::map<std::string, State> states_;
+  std::vector<CameraWish> waiting_;
+  std::set<std::string> unseen_;
   std::string host_device_name_;
-  std::map<std::optional<std::string>, WaitingWishes> waiting_;
 };
 
 }  // namespace vesk

@@ -15,12 +15,8 @@ bool update(std::optional<T>& known, const T& value) {
   return std::exchange(known, value) != value;
 }
 
-std::vector<std::string> Without(const std::vector<std::string>& others, std::vector<std::string> hints) {
-  const auto is_other = [&](const std::string& hint) {
-    return std::find(others.begin(), others.end(), hint) != others.end();
-  };
-  hints.erase(std::remove_if(hints.begin(), hints.end(), is_other), hints.end());
-  return hints;
+bool contains(const std::vector<std::string>& hints, const std::string& hint) {
+  return std::find(hints.begin(), hints.end(), hint) != hints.end();
 }
 
 }  // namespace
@@ -29,7 +25,8 @@ template <typename Predicate>
 bool ClientLayer::any_subscriber(const DeviceRecord& device, Predicate wanted) const {
   const auto is_such = [&](const Client& client) {
     return std::any_of(client.devices.begin(), client.devices.end(), [&](uint32_t device_id) {
-      return devices_.at(device_id).camera_id() == device.camera_id() && wanted(client.status, device_id);
+      const DeviceRecord& used = devices_.at(device_id);
+      return used.camera_id() == device.camera_id() && wanted(client.status, used.info);
     });
   };
   return std::any_of(clients_.begin(), clients_.end(),
@@ -50,17 +47,27 @@ void ClientLayer::subscribe_to_device(ClientId client_id, uint32_t device_id) {
   auto& [status, devices] = clients_.at(client_id);
   const DeviceInfo& device = devices_.at(device_id).info;
   devices.push_back(device_id);
-  status.set_device(device_id, device.serial_number);
-  if (!device.camera) grant_waiting(status, device_id);  // what runs several models takes no such wishes
-  if (status.set_tracking_mode(device_id, device.tracking_mode))
-    send_policy_flags(client_id, status, device_id);
+  status.set_tracking_mode(device.serial_number, device.tracking_mode);
+  send_policy_flags(client_id, device_id);
+  if (device.camera) return;  // what runs several models takes no wishes
+  for (const CameraWish& wish : status.take_waiting(device.serial_number)) grant(device_id, wish);
 }
 
-void ClientLayer::grant_waiting(ClientStatus& status, uint32_t device_id) {
-  WaitingWishes wishes = status.take_waiting(devices_.at(device_id).info.serial_number);
-  if (const auto mode = wishes.tracking_mode()) set_tracking_mode(device_id, *mode);
-  if (wishes.hints) set_hints(status, device_id, *wishes.hints);
-  if (wishes.thresholds) set_thresholds(device_id, *wishes.thresholds);
+void ClientLayer::grant(uint32_t device_id, const CameraWish& wish) {
+  const DeviceInfo& device = devices_.at(device_id).info;
+  CameraRecord& camera = cameras_[device.serial_number];
+  if (wish.thresholds && wish.turn > camera.thresholds_turn) {
+    camera.thresholds_turn = wish.turn;
+    camera.thresholds = wish.thresholds;
+    core_layer_.PushInputEvent(std::make_shared<ClassifierThresholdsCoreEvent>(
+        device_id, wish.thresholds->first, wish.thresholds->second));
+  }
+  if ((wish.set_flags | wish.clear_flags) != 0 && wish.turn > camera.mode_turn) {
+    camera.mode_turn = wish.turn;
+    camera.tracking_mode = wish.tracking_mode(camera.tracking_mode);
+    config_.set_tracking_mode(device.serial_number, camera.tracking_mode);
+    configure(device_id, &ConfigureTracking::tracking_mode, camera.tracking_mode);
+  }
 }
 
 void ClientLayer::follow_wishes() {
@@ -84,8 +91,12 @@ void ClientLayer::follow_wishes() {
 }
 
 void ClientLayer::update_images_and_markers(DeviceRecord& device) {
-  const auto wants_images = [](const ClientStatus& status, uint32_t id) { return status.images(id); };
-  const auto wants_markers = [](const ClientStatus& status, uint32_t) { return status.fiducial_tracking; };
+  const auto wants_images = [](const ClientStatus& status, const DeviceInfo& model) {
+    return status.images(model.serial_number);
+  };
+  const auto wants_markers = [](const ClientStatus& status, const DeviceInfo&) {
+    return status.fiducial_tracking;
+  };
   const bool images = config_.images_allowed() && any_subscriber(device, wants_images);
   const bool markers = any_subscriber(device, wants_markers);
 
@@ -97,17 +108,8 @@ void ClientLayer::update_images_and_markers(DeviceRecord& device) {
 
 ClientLayer::Need ClientLayer::find_need(const DeviceRecord& device) const {
   if (paused_ || clients_.empty()) return Need::Nothing;
-  const bool is_used = any_subscriber(device, [](const ClientStatus&, uint32_t) { return true; });
+  const bool is_used = any_subscriber(device, [](const ClientStatus&, const DeviceInfo&) { return true; });
   return is_used ? Need::Clients : Need::Recordings;
-}
-
-void ClientLayer::set_hints(ClientStatus& status, uint32_t device_id, const std::vector<std::string>& hints) {
-  const std::string& serial = devices_.at(device_id).camera_serial();
-  const auto before = status.set_hints(device_id, hints);
-  // After a restart of the service, a client's first hints may repeat what it told before.
-  if (!before && chosen_frame_rates_.count(serial) == 0) return;
-  const std::vector<std::string> news = Without(before.value_or(std::vector<std::string>()), hints);
-  config_.set_hints_before_fps(serial, Without(news, config_.hints_before_fps(serial)));
 }
 
 void ClientLayer::update_hints(DeviceRecord& device) {
@@ -116,26 +118,38 @@ void ClientLayer::update_hints(DeviceRecord& device) {
   // Without clients there's no need to load a model, nor to change the frame rate of a recording.
   if (device.hinting == old && count_subscribers(device.info.device_id) == 0) return;
 
-  std::vector<std::string> wishes;
+  const std::string& serial = device.info.serial_number;
+  const int64_t frame_rate_turn = cameras_.at(serial).frame_rate_turn;
+  std::vector<std::string> before_fps = config_.hints_before_fps(serial);
+  DeviceHints hints;
+  const auto add = [&](const ClientStatus::Hint& hint) {
+    hints.requested.push_back(hint.text);
+    const bool is_older = frame_rate_turn != 0
+                              ? hint.turn < frame_rate_turn && qm::Hints::setsFrameRate(hint.text)
+                              : hint.is_first && contains(before_fps, hint.text);
+    if (!is_older) hints.valid.push_back(hint.text);
+  };
+  for (const std::string& hint : config_.mandatory_hints()) add({hint});
   for (const ClientId client_id : device.hinting)
-    for (std::string& hint : clients_.at(client_id).status.hints(device.info.device_id))
-      wishes.push_back(std::move(hint));
-  DeviceHints hints(config_.mandatory_hints());
-  const std::vector<std::string>& others = wishes.empty() ? config_.default_hints() : wishes;
-  hints.requested.insert(hints.requested.end(), others.begin(), others.end());
-  hints.valid = Without(config_.hints_before_fps(device.info.serial_number), hints.requested);
+    for (const ClientStatus::Hint& hint : clients_.at(client_id).status.hints(serial)) add(hint);
+  if (hints.requested.size() == config_.mandatory_hints().size())
+    for (const std::string& hint : config_.default_hints()) add({hint});
+
+  const auto is_valid = [&](const std::string& hint) { return contains(hints.valid, hint); };
+  before_fps.erase(std::remove_if(before_fps.begin(), before_fps.end(), is_valid), before_fps.end());
+  config_.set_hints_before_fps(serial, before_fps);
   if (update(device.hints, hints))
     core_layer_.PushInputEvent(
         std::make_shared<AggregateHintsUpdate>(device.info.device_id, std::move(hints)));
 }
 
 std::vector<ClientId> ClientLayer::find_hinting(const DeviceRecord& device) const {
-  const uint32_t device_id = device.info.device_id;
+  const std::string& serial = device.info.serial_number;
   std::vector<ClientId> found;
   for (const auto& [id, client] : clients_)
-    if (client.isSubscribedTo(device_id)) found.push_back(id);
+    if (client.isSubscribedTo(device.info.device_id)) found.push_back(id);
   std::sort(found.begin(), found.end(), [&](ClientId a, ClientId b) {
-    return clients_.at(a).status.hints_turn(device_id) < clients_.at(b).status.hints_turn(device_id);
+    return clients_.at(a).status.hints_turn(serial) < clients_.at(b).status.hints_turn(serial);
   });
   if (!found.empty()) return found;
 
@@ -147,14 +161,15 @@ std::vector<ClientId> ClientLayer::find_hinting(const DeviceRecord& device) cons
   return found;
 }
 
-std::vector<std::string> ClientLayer::find_frame_rate_hints(uint32_t camera_id) const {
+std::vector<std::string> ClientLayer::find_frame_rate_hints(const std::string& serial) const {
   std::set<std::string> found;
-  const auto add = [&](const std::vector<std::string>& hints) {
-    std::copy_if(hints.begin(), hints.end(), std::inserter(found, found.end()), qm::Hints::setsFrameRate);
+  const auto add = [&](const std::string& hint) {
+    if (qm::Hints::setsFrameRate(hint)) found.insert(hint);
   };
-  add(config_.mandatory_hints());
-  add(config_.default_hints());
-  for (const auto& [id, client] : clients_) add(client.status.hints(camera_id));
+  for (const std::string& hint : config_.mandatory_hints()) add(hint);
+  for (const std::string& hint : config_.default_hints()) add(hint);
+  for (const auto& [id, client] : clients_)
+    for (const ClientStatus::Hint& hint : client.status.hints(serial)) add(hint.text);
   return {found.begin(), found.end()};
 }
 

@@ -79,10 +79,10 @@ void ClientLayer::process(const CoreImageEvent& event) {
   if (!device) return;
   // The device may go on sending for a while after images were forbidden.
   const bool allowed = config_.images_allowed();
-  auto clients = subscribers(
-      image.device_id, [&](const ClientStatus& status) { return allowed && status.images(image.device_id); });
-  output_queue_.push(
-      std::make_shared<ClientImageEvent>(std::move(clients), image, device->info.serial_number));
+  const std::string& serial = device->info.serial_number;
+  auto clients = subscribers(image.device_id,
+                             [&](const ClientStatus& status) { return allowed && status.images(serial); });
+  output_queue_.push(std::make_shared<ClientImageEvent>(std::move(clients), image, serial));
 }
 
 void ClientLayer::process(const CoreIMUEvent& event) {
@@ -114,7 +114,7 @@ void ClientLayer::process(const TrackingStatus& event) {
   device.running = event.tracking;
   device.can_track = event.can_track;
   device.camera_orientation = event.camera_orientation;
-  update_tracking_mode(device, event.tracking_mode);
+  if (event.tracking_mode) update_tracking_mode(device, *event.tracking_mode);
   follow_wishes();
 }
 
@@ -122,25 +122,28 @@ void ClientLayer::update_tracking_mode(DeviceInfo& device, TrackingMode mode) {
   const TrackingMode old_mode = std::exchange(device.tracking_mode, mode);
   for (auto& [id, client] : clients_) {
     if (!client.isSubscribedTo(device.device_id)) continue;
-    const bool changes_policy = client.status.set_tracking_mode(device.device_id, mode);
+    const bool changes_policy = client.status.set_tracking_mode(device.serial_number, mode);
     if (!changes_policy && mode == old_mode) continue;
     VESK_LOG_INFO(console, "Tracking mode has been changed to {} for device {} (client {})",
                   TrackingModeToString(mode), device.device_id, id);
-    send_policy_flags(id, client.status, device.device_id);
+    send_policy_flags(id, device.device_id);
   }
 }
 
 void ClientLayer::process(const CoreDeviceList& event) {
   remove_devices_except(event.devices);
   for (const DeviceInfo& info : event.devices) {
-    const auto [device, is_new] = devices_.try_emplace(info.device_id);
-    // The list may know of another mode before its report comes.
-    if (!is_new) update_tracking_mode(device->second.info, info.tracking_mode);
-    device->second.info = info;
-    if (is_new && !info.camera) configure_new_device(device->second.info);
+    const auto [entry, is_new] = devices_.try_emplace(info.device_id);
+    DeviceInfo& device = entry->second.info;
+    const TrackingMode mode =
+        is_new ? info.tracking_mode : device.tracking_mode;  // whose changes are reported
+    device = info;
+    device.tracking_mode = mode;
+    cameras_[info.serial_number];
+    if (is_new && !info.camera) configure_new_device(device);
   }
-  follow_wishes();
   for (const auto& [id, client] : clients_) send_device_list(id, client.status);
+  follow_wishes();  // after the list: this may tell clients about their new device
 }
 
 /// A device may have left and come back under another id since the last list. Its clients, who know it by its
@@ -158,7 +161,6 @@ void ClientLayer::remove_devices_except(const std::vector<DeviceInfo>& devices) 
     if (listed.count(old->first) != 0) continue;
     const auto successor = ids.find(old->second.info.serial_number);
     for (auto& [id, client] : clients_) {
-      if (successor != ids.end()) client.status.move_device(old->first, successor->second);
       const auto subscription = std::find(client.devices.begin(), client.devices.end(), old->first);
       if (subscription == client.devices.end()) continue;
       if (successor == ids.end() || client.isSubscribedTo(successor->second))
@@ -181,7 +183,13 @@ void ClientLayer::configure_new_device(DeviceInfo& device) {
   // The camera has read these two while it was opened; they may have changed since.
   request->isp_enabled = config_.isp_enabled();
   request->auto_exposure_enabled = config_.autoexposure_enabled(device.tracking_mode);
+  device.tracking_mode = request->tracking_mode.value_or(device.tracking_mode);  // soon
+  CameraRecord& camera = cameras_[serial];
+  camera.tracking_mode = device.tracking_mode;
   core_layer_.PushInputEvent(std::move(request));
+  if (const auto& thresholds = camera.thresholds)
+    core_layer_.PushInputEvent(std::make_shared<ClassifierThresholdsCoreEvent>(
+        device.device_id, thresholds->first, thresholds->second));
 }
 
 }  // namespace vesk

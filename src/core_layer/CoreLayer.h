@@ -219,9 +219,6 @@ class CoreLayer final : public ICoreLayer,
   /// The cameras behind all models that ever ran side by side. Clients may still ask for one after the mode.
   std::map<uint32_t, uint32_t> model_cameras_;
   MountCorrection mount_correction_;
-  /// What clients have set for finding and for keeping hands, by serial number. A camera that comes back gets
-  /// it again.
-  std::map<std::string, std::pair<double, double>> thresholds_;
   std::optional<KnownDevices> known_devices_;  // empty until the device layer was asked
   std::map<uint32_t, std::string> problems_;
 

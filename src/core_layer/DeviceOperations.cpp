@@ -156,8 +156,6 @@ void CoreLayer::SetClassifierThresholds(uint32_t device_id, double init, double 
   try {
     requireSingleModel(device_id);
     runner->setClassifierThresholds(init, kill);
-    const std::lock_guard lock(mutex_);
-    thresholds_[runner->device().serial_number] = {init, kill};
   } catch (const std::exception& error) {
     VESK_LOG_ERROR(console, "SetClassifierThresholds Failure: {}", error.what());
     throw;

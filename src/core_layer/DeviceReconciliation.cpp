@@ -100,11 +100,6 @@ void CoreLayer::letLeave(Runner runner) try {
 }
 
 void CoreLayer::createRunners(const Devices& devices) {
-  decltype(thresholds_) thresholds;
-  {
-    const std::lock_guard lock(mutex_);
-    thresholds = thresholds_;
-  }
   Runners created;
   for (const auto& [id, device] : devices) {
     if (findRunner(id)) continue;
@@ -113,8 +108,6 @@ void CoreLayer::createRunners(const Devices& devices) {
           device->own_settings().orientation.value_or(CameraOrientation::FixedNormal);
       const Runner runner = make_runner_(config_, *this, id, device, orientation, MaskConfig());
       created[id] = runner;
-      if (const auto set = thresholds.find(runner->device().serial_number); set != thresholds.end())
-        runner->setClassifierThresholds(set->second.first, set->second.second);
       if (observer_) observer_->onDeviceAdded();
     } catch (const std::exception& error) {
       noteProblem(id, "can't be tracked", error);

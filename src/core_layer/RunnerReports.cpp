@@ -12,7 +12,7 @@ TransformSet CoreLayer::withMountCorrection(const TrackingRunner::Source& source
   return transforms;
 }
 
-void CoreLayer::onStatusChanged(uint32_t device_id, TrackingRunner::StatusReason /*reason*/,
+void CoreLayer::onStatusChanged(uint32_t device_id, TrackingRunner::StatusReason reason,
                                 const TrackingRunner& runner) {
   const std::lock_guard lock(status_order_);
   const TrackingRunner::Source source = runner.source();
@@ -23,7 +23,7 @@ void CoreLayer::onStatusChanged(uint32_t device_id, TrackingRunner::StatusReason
   TrackingRunner::Status status = runner.status();
   const auto event = std::make_shared<TrackingStatus>();
   event->device_id = device_id;
-  event->tracking_mode = status.tracking_mode;
+  if (reason == TrackingRunner::StatusReason::ModelSelected) event->tracking_mode = status.tracking_mode;
   event->camera_orientation = status.camera_orientation;
   event->image_mask = status.image_mask;
   event->images_on = status.images_on;

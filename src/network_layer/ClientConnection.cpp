@@ -211,7 +211,8 @@ void ClientConnection::handlePolicyRequest(const Message::Request& request, cons
   if (((set | clear) & (eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFlag_ScreenTop)) != 0)
     VESK_LOG_INFO(console, "PolicyFlagUpdate (tracking mode), client id: {}, set: {}, clear: {}", client_id_,
                   set, clear);
-  push<PolicyFlagUpdate>(set, clear, serial);
+  push<PolicyFlagUpdate>(set, clear, serial,
+                         request.has_ping() ? std::optional(request.ping().timestamp()) : std::nullopt);
 }
 
 /// Answers first: what the client layer has for the client comes behind its login.

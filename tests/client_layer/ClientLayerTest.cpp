@@ -154,7 +154,7 @@ class ClientLayerTest : public testing::Test, private IClientEventOutHandler {
 TEST_F(ClientLayerTest, TracksForWhoeverSubscribes) {
   connect(1, false);
   plug({1, 3});
-  EXPECT_THAT(takeNews(), ElementsAre("policy [1] 12 -", "devices [1] S1 S3"));
+  EXPECT_THAT(takeNews(), ElementsAre("devices [1] S1 S3", "policy [1] 12 -"));
   EXPECT_THAT(core.takeRequests(),
               ElementsAre("configure 1: fixed-normal mask=0 exposure=false isp=true",
                           "configure 3: fixed-normal mask=0 exposure=false isp=true",
@@ -296,7 +296,7 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
   subscribe(2, {"S7"});
   core.takeRequests();
   EXPECT_THAT(takeNews(),
-              ElementsAre("policy [1] 8 -", "policy [1] 12 -", "devices [1] S7", "policy [2] 12 S7"));
+              ElementsAre("policy [1] 8 -", "devices [1] S7", "policy [1] 12 -", "policy [2] 12 S7"));
 
   using Lines = std::vector<std::string>;
   struct Case {
@@ -311,7 +311,7 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
            {1, 0, kImages, kNone, {}, {"policy [1] 12 -"}},  // the other one wants them still
            {2, 0, kImages, kNone, {"configure 7: images=false"}, {"policy [2] 8 -"}},
            {2, kHmd | kScreentop, 0, "S7", {"configure 7: Hmd"}, {}},
-           {2, 0, kHmd, "S7", {"configure 7: Screentop"}, {}},
+           {2, 0, kHmd, "S7", {"configure 7: Desktop"}, {}},
            {2, kImages, kImages, kNone, {}, {}},
            {2, kImages, 0, "unknown", {}, {}},
            {5, kImages, 0, kNone, {}, {}},
@@ -329,14 +329,13 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
   report<TrackingStatus>(status);
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -", "policy [2] 264 S7"));
 
-  // The next list of devices may tell of a new mode before its report comes.
+  // The next list of devices may know of a new mode before its report comes.
   ask<PolicyFlagUpdate>(1, kHmd, kScreentop, kNone);
-  DeviceInfo changed = device(7);
-  changed.tracking_mode = status.tracking_mode = TrackingMode::Hmd;
-  report<CoreDeviceList>(std::vector<DeviceInfo>{changed});
+  plug({7});
+  status.tracking_mode = TrackingMode::Hmd;
   report<TrackingStatus>(status);
   EXPECT_THAT(takeNews(),
-              ElementsAre("policy [1] 12 -", "policy [2] 12 S7", "devices [1] S7", "devices [2] S7"));
+              ElementsAre("devices [1] S7", "devices [2] S7", "policy [1] 12 -", "policy [2] 12 S7"));
 
   // Clients may ask about a device that they don't use, or no longer.
   connect(3, true);
@@ -396,6 +395,114 @@ TEST_F(ClientLayerTest, KeepsWishesForTheirDevice) {
   plug({1, 2, 3});
   subscribe(2, {"S3"});
   expectGranted(3);
+}
+
+/// Whoever told it, however the camera was named, and however long it had to wait.
+TEST_F(ClientLayerTest, LetsTheNewestWishCount) {
+  constexpr uint32_t kHmd = 4, kScreentop = 256;
+  using Lines = std::vector<std::string>;
+  struct Wish {
+    ClientId client;
+    std::optional<std::string> serial;
+    uint32_t set, clear;
+    float threshold;
+  };
+  const auto tell = [&](const Wish& wish) {
+    ask<PolicyFlagUpdate>(wish.client, wish.set, wish.clear, wish.serial);
+    ask<ClassifierThresholdsUpdate>(wish.client, wish.serial, wish.threshold, wish.threshold);
+  };
+  const struct {
+    const char* name;
+    std::vector<Wish> there, away;  ///< told before the camera leaves, and while it is away
+    const char *mode, *thresholds;
+  } cases[] = {
+      {"both away", {}, {{1, "S1", kHmd, 0, 0.25F}, {1, kNone, kScreentop, 0, 0.5F}}, "Screentop", "0.5 0.5"},
+      {"the other way round",
+       {},
+       {{1, kNone, kHmd, 0, 0.25F}, {1, "S1", 0, 260, 0.5F}},
+       "Desktop",
+       "0.5 0.5"},
+      {"two clients",
+       {},
+       {{2, "S1", kHmd, 0, 0.25F}, {1, "S1", kScreentop, 0, 0.5F}},
+       "Screentop",
+       "0.5 0.5"},
+      {"set and cleared", {}, {{1, "S1", kScreentop, 0, 1}, {1, "S1", 0, kHmd, 1}}, "Screentop", "1 1"},
+      {"cleared", {{1, "S1", kScreentop, 0, 1}}, {{2, kNone, 0, kHmd, 0.5F}}, "Screentop", "0.5 0.5"},
+      {"not subscribed",
+       {{2, kNone, kHmd, 0, 1}, {1, "S1", kScreentop, 0, 0.5F}},
+       {},
+       "Screentop",
+       "0.5 0.5"},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    start("{}");
+    plug({1});
+    connect(1, false);
+    connect(2, true);
+    for (const Wish& wish : test.there) tell(wish);
+    plug({});
+    for (const Wish& wish : test.away) tell(wish);
+    core.takeRequests();
+    DeviceInfo other_port = device(7);
+    other_port.serial_number = "S1";
+    report<CoreDeviceList>(std::vector{other_port});
+    subscribe(2, {"S1"});
+    Lines modes, thresholds;
+    for (const std::string& request : core.takeRequests()) {
+      for (const char* const mode : {"Hmd", "Desktop", "Screentop"})
+        if (request.find(mode) != std::string::npos) modes.push_back(mode);
+      if (request.rfind("thresholds 7: ", 0) == 0) thresholds.push_back(request.substr(14));
+    }
+    ASSERT_FALSE(modes.empty() || thresholds.empty());
+    EXPECT_EQ(modes.back(), test.mode);
+    EXPECT_EQ(thresholds.back(), test.thresholds);
+  }
+
+  // After a restart, clients repeat what they told before, in any order.
+  start("{}");
+  for (const ClientId client : {1, 2}) connect(client, false);
+  ask<PolicyFlagUpdate>(1, kHmd, kScreentop, kNone, 20);
+  ask<PolicyFlagUpdate>(2, kScreentop, kHmd, kNone, 10);
+  plug({1});
+  EXPECT_THAT(core.takeRequests(),
+              AllOf(Contains("configure 1: Hmd"), Not(Contains("configure 1: Screentop"))));
+}
+
+/// An application for one camera wants the same of each that it gets.
+TEST_F(ClientLayerTest, MovesHintsAndImagesWithTheirClient) {
+  connect(1, false);
+  connect(2, true);
+  plug({1, 2});
+  subscribe(2, {"S1"});
+  ask<DeviceHintsUpdate>(1, "S2", std::vector<std::string>{"old"});
+  ask<DeviceHintsUpdate>(1, "S1", std::vector<std::string>{"new"});
+  ask<PolicyFlagUpdate>(1, 2, 0, "S1");
+  ask<PolicyFlagUpdate>(1, 4, 0, "S1");
+  ask<PolicyFlagUpdate>(2, 256, 0, "S1");
+  core.takeRequests();
+  plug({1});
+  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: images=true", "hints 1: new"));
+}
+
+TEST_F(ClientLayerTest, KeepsFewWishesForInventedCameras) {
+  plug({1});
+  plug({});
+  connect(1, true);
+  for (int i = 0; i < 1000; ++i) {
+    ask<PolicyFlagUpdate>(1, 4, 0, fmt::format("X{}", i));
+    ask<DeviceHintsUpdate>(1, fmt::format("X{}", i), std::vector<std::string>{"a"});
+  }
+  ask<DeviceHintsUpdate>(1, "S1", std::vector<std::string>{"a"});
+  std::vector<DeviceInfo> devices{device(1), device(2), device(3)};
+  devices[1].serial_number = "X0";
+  devices[2].serial_number = "X999";
+  report<CoreDeviceList>(devices);
+  core.takeRequests();
+  subscribe(1, {"S1", "X0", "X999"});
+  EXPECT_THAT(core.takeRequests(), AllOf(IsSupersetOf({"hints 1: a", "configure 2: Hmd", "hints 2: a"}),
+                                         Not(Contains("hints 3: a"))));
 }
 
 TEST_F(ClientLayerTest, AnswersManyRequestsWhileNoCameraReports) {
@@ -472,6 +579,13 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
   EXPECT_EQ(hint(1, {"low_resource_usage", "a"}), "hints 1: low_resource_usage a, valid: a");
   EXPECT_EQ(hint(1, {"a", "fast_hand_motion"}), "hints 1: a fast_hand_motion");
   EXPECT_EQ(hint(1, {"low_resource_usage"}), "hints 1: low_resource_usage");
+
+  // A hint that waits for its subscription is as old as it is.
+  connect(3, true);
+  ask<DeviceHintsUpdate>(3, "S1", Hints{"fast_hand_motion"});
+  EXPECT_TRUE(layer->set_frame_rate(1, 60));
+  subscribe(3, {"S1"});
+  EXPECT_THAT(core.takeRequests(), Contains("hints 1: low_resource_usage fast_hand_motion, valid: "));
 }
 
 TEST_F(ClientLayerTest, SendsFramesAgainWhenACameraComesBack) {

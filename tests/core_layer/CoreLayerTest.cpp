@@ -131,19 +131,6 @@ TEST_F(CoreLayerTest, PassesOnWhatClientsWant) {
   EXPECT_TRUE(next<TrackingStatus>([](const auto& status) { return !status.tracking; }));
 }
 
-TEST_F(CoreLayerTest, KeepsTheThresholdsOfACameraThatComesBack) {
-  start({{1, camera()}});
-  push<StartTracking>(1);
-  ASSERT_TRUE(sendsHands(1));
-  core->SetClassifierThresholds(1, 0.5, 0.25);
-  devices.set({});
-  EXPECT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.empty(); }));
-  devices.set({{2, camera()}});  // at another port
-  EXPECT_TRUE(next<CoreDeviceList>([](const auto& list) { return list.devices.size() == 1; }));
-  push<StartTracking>(2);
-  EXPECT_TRUE(diary.has("first loaded with 0.5"));
-}
-
 TEST_F(CoreLayerTest, KnowsNoOtherDevices) {
   start({{1, camera()}});
   nextDevices();

@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
-#include "client_layer/events/IClientLayer.h"
 #include "../transport/Service.h"
+#include "client_layer/events/IClientLayer.h"
 
 namespace vesk {
 
@@ -62,7 +62,8 @@ class FakeClientLayer : public IClientLayer, private IClientEventInHandler {
   void process(const PauseUpdate& e) override { note(e, "pause {}", e.pause_requested); }
   void process(const LegacyPolicyFlagUpdate& e) override { note(e, "legacy policy {}", e.policy); }
   void process(const PolicyFlagUpdate& e) override {
-    note(e, "policy +{} -{} {}", e.set_flags, e.clear_flags, e.serial.value_or("all"));
+    note(e, "policy +{} -{} {}{}", e.set_flags, e.clear_flags, e.serial.value_or("all"),
+         e.time ? fmt::format(" at {}", *e.time) : "");
   }
   void process(const DeviceSubscriptions& e) override { note(e, "subscribe {}", fmt::join(e.serials, ",")); }
   void process(const DeviceHintsUpdate& e) override {

@@ -1,5 +1,6 @@
 #include "VeskC/session/DeviceTable.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -39,7 +40,6 @@ std::vector<DeviceTable::Change> DeviceTable::Update(const std::vector<const Mes
 void DeviceTable::UpdateDevice(const Message::Device& record, std::vector<Change>* changes) {
   const std::string& serial = record.serial_number();
   KnownDevice& device = context_.wishes.devices[serial];
-  device.listed = true;
   // A device that is leaving has no id any more.
   const auto known = ids_.find(serial);
   if (known == ids_.end() || device.id == 0) {
@@ -68,7 +68,6 @@ void DeviceTable::DropUnlisted(std::vector<Change>* changes) {
     KnownDevice& device = context_.wishes.devices[entry.serial];
     if (entry.listed || device.id != id) continue;  // or known to leave
     device.id = 0;
-    device.listed = false;
     subscribed_.erase(entry.serial);
     if (primary_ == id) primary_ = 0;
     if (chosen_ == entry.serial) chosen_.reset();
@@ -204,6 +203,19 @@ void DeviceTable::Subscribe(const std::string& serial, bool unsubscribe_others) 
   const std::lock_guard lock(mutex_);
   if (unsubscribe_others) subscribed_.clear();
   if (context_.wishes.devices.count(serial) != 0) subscribed_.insert(serial);
+}
+
+void DeviceTable::ForgetModes() {
+  std::vector<Wishes::Mode>& modes = context_.wishes.modes;
+  const auto is_saved = [this](const Wishes::Mode& mode) { return IsThere(mode.serial); };
+  modes.erase(std::remove_if(modes.begin(), modes.end(), is_saved), modes.end());
+}
+
+bool DeviceTable::IsThere(const Wishes::Serial& serial) const {
+  const std::lock_guard lock(mutex_);
+  if (serial) return FindListed(*serial) != 0;
+  return primary_ != 0 || std::any_of(subscribed_.begin(), subscribed_.end(),
+                                      [this](const std::string& used) { return FindListed(used) != 0; });
 }
 
 void DeviceTable::Unsubscribe(const std::string& serial) {

@@ -74,6 +74,10 @@ class DeviceTable {
   void Subscribe(const std::string& serial, bool unsubscribe_others);
   void Unsubscribe(const std::string& serial);
   std::set<std::string> subscriptions() const;
+  /// Without a device, whether the application gets any.
+  bool IsThere(const Wishes::Serial& serial) const;
+  /// Drops the wishes for tracking modes that the service has saved by now.
+  void ForgetModes();
 
  private:
   struct Entry {

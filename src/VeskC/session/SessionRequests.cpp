@@ -29,8 +29,7 @@ uint32_t SessionRequests::Send(const Message::Message& message) {
   const std::string bytes = message.SerializeAsString();
   // The service would end the connection.
   if (bytes.size() > ykt::net::Connection::kMaxClientPayload) throw api_exception(eVeskRS_InvalidArgument);
-  if (wishes_.KeepWaiting(message) || (open_ && endpoint_->Send(bytes)))
-    return message.request().request_number();
+  if (open_ && endpoint_->Send(bytes)) return message.request().request_number();
   on_failure_();
   throw api_exception(eVeskRS_UnexpectedClosed);
 }
@@ -66,6 +65,7 @@ void SessionRequests::Begin() {
   wishes_.BeginSession();
   policy_flags_ = wishes_.policy_flags | (wishes_.images ? eVeskPolicyFlag_Images : 0);
   if (wishes_.images_told) SetPolicyFlags({}, eVeskPolicyFlag_Images, 0);
+  for (const Wishes::Mode& mode : wishes_.modes) SetPolicyFlags(mode.serial, mode.set, mode.clear, mode.time);
   RequestDeviceList();
 }
 
@@ -98,7 +98,8 @@ uint32_t SessionRequests::SaveConfigValue(const char* key, const VESK_VARIANT& v
   return Send(message);
 }
 
-void SessionRequests::SetPolicyFlags(const Serial& device, uint32_t set, uint32_t clear) {
+void SessionRequests::SetPolicyFlags(const Serial& device, uint32_t set, uint32_t clear,
+                                     std::optional<int64_t> time) {
   uint32_t old = policy_flags_;
   uint32_t flags = 0;
   do flags = set | (old & ~clear);
@@ -108,6 +109,7 @@ void SessionRequests::SetPolicyFlags(const Serial& device, uint32_t set, uint32_
   message.mutable_request()->set_policy(flags);
   message.mutable_request()->set_policy_set(set);
   message.mutable_request()->set_policy_clear(clear);
+  if (time) message.mutable_request()->mutable_ping()->set_timestamp(*time);
   Send(message);
 }
 
@@ -142,15 +144,6 @@ void SessionRequests::SetSubscriptions(const std::set<std::string>& serials) {
   Message::Message message = NewRequest(Message::Request::SubscribedEvents);
   for (const std::string& serial : serials) message.mutable_request()->add_subscribed_devices(serial);
   Send(message);
-}
-
-void SessionRequests::SendWaiting(KnownDevice& device) {
-  for (std::vector<Message::Message>& waiting = device.waiting; !waiting.empty();
-       waiting.erase(waiting.begin())) {
-    waiting.front().mutable_request()->set_client_id(client_id_);
-    waiting.front().mutable_request()->set_request_number(next_request_id_++);
-    Send(waiting.front());
-  }
 }
 
 void SessionRequests::TelemetryProfiling(const VESK_TELEMETRY_DATA& data) {

@@ -19,8 +19,8 @@ namespace vesk {
 /// Lives in a session; any thread may ask. No request waits for its answer, which comes as an event; where a
 /// request's id is returned, the event carries it. Until the service has answered the login, requests throw
 /// `eVeskRS_HandshakeIncomplete`; when one can't be sent, it throws `eVeskRS_UnexpectedClosed`, and when it
-/// is more than the service takes, `eVeskRS_InvalidArgument`. A request about a device that the service
-/// hasn't listed yet waits until it has; those that may name one are made with the mutex of the wishes held.
+/// is more than the service takes, `eVeskRS_InvalidArgument`. Requests that may name a device are made with
+/// the mutex of the wishes held.
 class SessionRequests {
  public:
   using Serial = Wishes::Serial;
@@ -42,8 +42,9 @@ class SessionRequests {
   uint32_t RequestDeviceList();
   uint32_t RequestConfigValue(const char* key);
   uint32_t SaveConfigValue(const char* key, const VESK_VARIANT& value);
-  /// What is set wins over what is cleared. With neither, it only asks what holds.
-  void SetPolicyFlags(const Serial& device, uint32_t set, uint32_t clear);
+  /// What is set wins over what is cleared. With neither, it only asks what holds. A wish that is repeated
+  /// goes with the time when it was told.
+  void SetPolicyFlags(const Serial& device, uint32_t set, uint32_t clear, std::optional<int64_t> time = {});
   /// Throws `eVeskRS_InvalidArgument` unless the application has asked for it and the service, if it has told
   /// its policy, allows it.
   void SetPause(bool pause);
@@ -51,9 +52,6 @@ class SessionRequests {
   void SetDeviceHints(const Serial& device, const char* const* hints);
   void SetSubscriptions(const std::set<std::string>& serials);
   void TelemetryProfiling(const VESK_TELEMETRY_DATA& data);
-
-  /// Sends what has waited for the device.
-  void SendWaiting(KnownDevice& device);
 
   /// As the service last told them, or the application after that.
   uint32_t policy_flags() const { return policy_flags_; }

@@ -246,12 +246,15 @@ void VeskSession::HandlePolicy(uint32_t flags, uint32_t device_id) {
   event_.Raise(eVeskEventType_Policy, device_id, VESK_POLICY_EVENT{0, flags});
   requests_.StorePolicyFlags(flags);
 
-  const auto device = devices_.Find(envelope_.has_device_serial() ? device_id : devices_.primary());
   const eVeskTrackingMode mode = TrackingModeOf(flags);
-  if (!device || device->Update([](auto& state) { return state.tracking_mode; }) == mode) return;
-  queue_.Add([this, device, mode, device_id] {
+  eVeskTrackingMode told = mode;
+  if (const auto device = devices_.Find(device_id))
+    told = device->Update([mode](auto& state) { return std::exchange(state.tracking_mode, mode); });
+  else if (!envelope_.has_device_serial() && devices_.primary() != 0)
+    told = told_mode_.exchange(mode);
+  if (told == mode) return;
+  queue_.Add([this, mode, device_id] {
     event_.Raise(eVeskEventType_TrackingMode, device_id, VESK_TRACKING_MODE_EVENT{0, mode});
-    device->Update([mode](auto& state) { state.tracking_mode = mode; });
   });
 }
 
@@ -323,18 +326,13 @@ std::vector<DeviceTable::Change> VeskSession::UpdateDevices(const std::vector<co
   const std::lock_guard lock(wishes.mutex);
   const std::set<std::string> subscribed = devices_.subscriptions();
   auto changes = devices_.Update(list);
-  const auto serial_of = [](const DeviceTable::Change& change) { return change.device->state().serial; };
+  devices_.ForgetModes();
   const bool resubscribe = std::any_of(changes.begin(), changes.end(), [&](const auto& change) {
     const bool comes_or_goes =
         change.kind == DeviceTable::Change::Attached || change.kind == DeviceTable::Change::Lost;
-    return comes_or_goes && subscribed.count(serial_of(change)) != 0;
+    return comes_or_goes && subscribed.count(change.device->state().serial) != 0;
   });
-  Try([&] {
-    if (resubscribe) SendSubscriptions(subscribed);
-    for (const DeviceTable::Change& change : changes)
-      if (change.kind == DeviceTable::Change::Attached)
-        requests_.SendWaiting(wishes.devices[serial_of(change)]);
-  });
+  if (resubscribe) Try([&] { SendSubscriptions(subscribed); });
   return changes;
 }
 
@@ -389,7 +387,8 @@ void VeskSession::ReceiveImages() {
 }
 
 void VeskSession::GetTrackingMode(const Wishes::Serial& device) {
-  if (const auto asked = devices_.Find(device ? devices_.FindId(*device) : devices_.primary()))
+  told_mode_ = eVeskTrackingMode_Unknown;
+  if (const auto asked = devices_.Find(device ? devices_.FindId(*device) : 0))
     asked->Update([](VeskDevice::State& state) { state.tracking_mode = eVeskTrackingMode_Unknown; });
   requests_.SetPolicyFlags(device, 0, 0);
 }
@@ -398,6 +397,7 @@ template <typename Change>
 void VeskSession::ChangeSubscriptions(Change change) {
   const std::set<std::string> old = devices_.subscriptions();
   change();
+  devices_.ForgetModes();
   try {
     SendSubscriptions(old);
   } catch (const api_exception& failure) {

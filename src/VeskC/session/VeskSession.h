@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <memory>
@@ -103,6 +104,8 @@ class VeskSession {
   FrameHistories histories_;
   PointMapping points_;
   qm::TimestampCorrection correction_;
+  /// Of whichever device the application gets, if it doesn't tell them apart.
+  std::atomic<eVeskTrackingMode> told_mode_ = eVeskTrackingMode_Unknown;
 
   // Touched by the polling thread only.
   PendingEvent event_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "Metrics/Clock.h"
 #include "VeskC/VeskC.h"
 
 namespace vesk {
@@ -16,14 +17,7 @@ void Wishes::WantImages(const Serial& serial, uint64_t set, uint64_t clear) {
     return;
   }
   images = images_told = wanted;
-  for (auto& [name, device] : devices) {
-    device.images.reset();
-    for (Message::Message& waiting : device.waiting) {  // what was wanted of this one is out of date
-      Message::Request& request = *waiting.mutable_request();
-      request.set_policy_set(request.policy_set() & ~eVeskPolicyFlag_Images);
-      request.set_policy_clear(request.policy_clear() & ~eVeskPolicyFlag_Images);
-    }
-  }
+  for (auto& [name, device] : devices) device.images.reset();
 }
 
 bool Wishes::WantsImages(const std::string& serial) const {
@@ -35,36 +29,17 @@ void Wishes::BeginSession() {
   // Where devices differ, each is told by itself.
   images_told = images && std::none_of(devices.begin(), devices.end(),
                                        [](const auto& entry) { return entry.second.images == false; });
-  for (auto& [serial, device] : devices) device.listed = false;
 }
 
-bool Wishes::KeepWaiting(const Message::Message& request) {
-  if (!request.has_device_serial()) return false;
-  const auto device = devices.find(request.device_serial());
-  if (device == devices.end() || device->second.listed) return false;
-
-  // The newest of each kind will do. Of policy bits, each is a wish by itself, and none at all is a question.
-  const auto kind = [](const Message::Request& asked) {
-    return std::pair(asked.type(), (asked.policy_set() | asked.policy_clear()) != 0);
+void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear) {
+  constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFlag_ScreenTop;
+  const uint32_t told = (set | clear) & kModes;
+  if (told == 0) return;
+  const auto is_outdated = [&](const Mode& old) {
+    return old.serial == serial && ((old.set | old.clear) & ~told) == 0;
   };
-  std::vector<Message::Message>& waiting = device->second.waiting;
-  const auto older = std::find_if(waiting.begin(), waiting.end(), [&](const Message::Message& other) {
-    return kind(other.request()) == kind(request.request());
-  });
-  if (older == waiting.end()) {
-    waiting.push_back(request);
-    return true;
-  }
-  const uint32_t old_set = older->request().policy_set();
-  const uint32_t old_clear = older->request().policy_clear();
-  *older = request;
-  if (request.request().type() == Message::Request::Policy) {
-    const uint32_t set = request.request().policy_set();
-    const uint32_t clear = request.request().policy_clear();
-    older->mutable_request()->set_policy_set(set | (old_set & ~clear));
-    older->mutable_request()->set_policy_clear(clear | (old_clear & ~set));
-  }
-  return true;
+  modes.erase(std::remove_if(modes.begin(), modes.end(), is_outdated), modes.end());
+  modes.push_back({serial, set & kModes, clear & kModes, GetNowMicroseconds()});
 }
 
 }  // namespace vesk

@@ -7,16 +7,12 @@
 #include <string>
 #include <vector>
 
-#include "VeskCProtobuf/vesk_message.pb.h"
-
 namespace vesk {
 
 /// A device that the service has listed at some time.
 struct KnownDevice {
   uint32_t id = 0;             ///< for the application, until the device leaves
-  bool listed = false;         ///< in the present session
   std::optional<bool> images;  ///< whether they are wanted of this one, if the application has said so
-  std::vector<Message::Message> waiting;  ///< requests about it that the service can't do yet
 };
 
 /// What an application wants of the service's devices, and which ones it knows.
@@ -33,11 +29,18 @@ struct Wishes {
   bool WantsImages(const std::string& serial) const;
   /// The service forgets with each session what it was told.
   void BeginSession();
-  /// Keeps a request until its device is listed; false when nothing speaks against sending it.
-  bool KeepWaiting(const Message::Message& request);
+  /// Takes over what the policy bits say about the tracking mode of a device that isn't there.
+  void WantMode(const Serial& serial, uint32_t set, uint32_t clear);
+
+  struct Mode {
+    Serial serial;
+    uint32_t set, clear;  ///< policy bits
+    int64_t time;         ///< when it was told
+  };
 
   std::mutex mutex;  // guards all below; taken before any other
   std::map<std::string, KnownDevice> devices;
+  std::vector<Mode> modes;    ///< told while their device was away, the oldest first
   uint32_t last_device = 0;   ///< the newest id
   uint32_t policy_flags = 0;  ///< that the application has set last
   bool images = false;        ///< whether they are wanted of all other devices

@@ -80,12 +80,17 @@ struct DeviceListQuery final : ClientRequest<DeviceListQuery> {
 
 struct PolicyFlagUpdate final : ClientRequest<PolicyFlagUpdate> {
   PolicyFlagUpdate(ClientId client_id, uint32_t set_flags, uint32_t clear_flags,
-                   std::optional<std::string> serial)
-      : Visitable(client_id), set_flags(set_flags), clear_flags(clear_flags), serial(std::move(serial)) {}
+                   std::optional<std::string> serial, std::optional<int64_t> time = {})
+      : Visitable(client_id),
+        set_flags(set_flags),
+        clear_flags(clear_flags),
+        serial(std::move(serial)),
+        time(time) {}
 
   uint32_t set_flags;  ///< `PolicyFlag` bits
   uint32_t clear_flags;
   std::optional<std::string> serial;  ///< of the device that this is about
+  std::optional<int64_t> time;        ///< when it was told, if a service before this one has heard it
 };
 
 /// The whole policy at once, as old clients send it.

@@ -131,7 +131,7 @@ using CoreReport = Visitable<Self, CoreEventOut, ICoreEventOutHandler>;
 /// The state of a device's tracking, whenever it has changed.
 struct TrackingStatus final : CoreReport<TrackingStatus> {
   uint32_t device_id = 0;
-  TrackingMode tracking_mode = TrackingMode::Hmd;
+  std::optional<TrackingMode> tracking_mode;  ///< which one holds, when somebody has asked for one
   CameraOrientation camera_orientation = CameraOrientation::FixedNormal;
   MaskConfig image_mask;
   bool images_on = false;

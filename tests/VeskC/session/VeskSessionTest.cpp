@@ -354,8 +354,8 @@ TEST_F(LoggedIn, PausesOnlyWhereTheServiceLetsIt) {
   }
 }
 
-/// An application that tells devices apart keeps them open while the service restarts.
-TEST(VeskSession, TellsWishesWhenTheirDeviceIsThere) {
+/// What was wanted of devices that were there is old by then, and the service keeps their modes.
+TEST(VeskSession, RepeatsOnlyWhatARestartedServiceCantKnow) {
   Service service;
   service.Start();
   Client client(eVeskClientCapability_MultiDeviceAware);
@@ -366,52 +366,59 @@ TEST(VeskSession, TellsWishesWhenTheirDeviceIsThere) {
   EXPECT_EQ(client.Poll(), "device 1 status 1 @1");
   VeskDevice* const a = connection.FindDevice(1);
   VeskDevice* const b = connection.FindDevice(2);
+  const char* const hints[] = {"one", nullptr};
+  const auto want = [&](VeskDevice* device) {
+    connection.SetPolicyFlags(device, 4, 0x100, true);
+    connection.SetPolicyFlags(device, 0x100, 4, true);
+    connection.SetClassifierThresholds(device, 0, 1);
+    connection.SetDeviceHints(device, hints);
+  };
   connection.SetPolicyFlags(nullptr, 2, 0, true);
   connection.SetPolicyFlags(b, 0, 2, true);
-  while (service.Hear().find("device_serial: \"B\"") == std::string::npos) continue;
+  want(a);
   service.Say(kFirstCamera);
   while (client.Poll() != "device 2 gone @2") continue;
-  service.Say(kTwoCameras);
-  EXPECT_EQ(client.Poll(), "device 3 status 1 @3");
+  want(b);
+  while (service.Hear().find("device_hints: \"one\" } device_serial: \"B\"") == std::string::npos) continue;
   service.Stop();
   while (client.Poll() != "lost") continue;
 
   service.Start();
   EXPECT_EQ(client.Poll(), "connection 5");
-  const char* const hints[] = {"one", nullptr};
   connection.SetPrimaryDevice("A", false);
-  connection.SetPolicyFlags(nullptr, 4, 0x100, true);
-  connection.SetPolicyFlags(nullptr, 0x100, 4, true);
-  connection.GetTrackingMode(a);
-  connection.SetDeviceHints(a, hints);
-  connection.SetClassifierThresholds(a, 0, 1);
-  EXPECT_THAT(service.Hear(), HasSubstr("type: Authenticate"));
-  EXPECT_THAT(service.Hear(), HasSubstr("type: Device "));
-  EXPECT_THAT(service.Hear(), HasSubstr("subscribed_devices: \"A\""));
+  for (const char* const request :
+       {"type: Authenticate", "policy: 258 policy_set: 256 policy_clear: 4 } device_serial: \"B\"",
+        "type: Device ", "subscribed_devices: \"A\"", "policy_set: 2 policy_clear: 0 } device_serial: \"A\""})
+    EXPECT_THAT(service.Hear(), HasSubstr(request));
   service.Say(kTwoCameras);
   EXPECT_EQ(client.Poll(), "device 1 status 1 @1");
-  connection.SubscribeEvents("B");
-  for (const char* const request :
-       {"subscribed_devices: \"A\"", "policy_set: 258 policy_clear: 4", "policy_set: 0 policy_clear: 0",
-        "device_hints: \"one\"", "kill_threshold: 1", "subscribed_devices: \"A\" subscribed_devices: \"B\""})
-    EXPECT_THAT(service.Hear(), HasSubstr(request));
-  connection.RequestConfigValue("k");
-  EXPECT_THAT(service.Hear(), HasSubstr("type: Config ")) << "no images of B";
+  service.Stop();
+  while (client.Poll() != "lost") continue;
+
+  service.Start();
+  EXPECT_EQ(client.Poll(), "connection 5");
+  while (service.Hear().find("type: Authenticate") == std::string::npos) continue;
+  EXPECT_THAT(service.Hear(), HasSubstr("type: Device ")) << "B has its mode";
   a->Release();
   b->Release();
 }
 
-TEST_F(LoggedIn, LetsNoOlderWishForImagesCome) {
-  VeskDevice* const b = client.connection->FindDevice(2);
-  service.Say(kFirstCamera);
-  while (client.Poll() != "device 2 gone @2") continue;
-  client.connection->SetPolicyFlags(b, 2, 0, true);  // waits for it
-  client.connection->SetPolicyFlags(nullptr, 0, 2, true);
-  EXPECT_THAT(service.Hear(), HasSubstr("policy_set: 0 policy_clear: 2"));
-  service.Say(kTwoCameras);
-  EXPECT_EQ(client.Poll(), "device 3 status 1 @3");
-  EXPECT_THAT(service.Hear(), HasSubstr("policy_set: 0 policy_clear: 0"));
-  b->Release();
+/// An application that doesn't tell devices apart hears of a mode exactly when it's another one.
+TEST_F(LoggedIn, TellsOfAnotherMode) {
+  const auto say = [this](const char* policy) {
+    service.Say(fmt::format("kind: Response response {{ type: Policy result: 0 policy: {} }}", policy));
+    EXPECT_EQ(client.Poll(), fmt::format("policy {}", policy));
+  };
+  say("4");
+  EXPECT_EQ(client.Poll(), "mode 1");
+  service.Say(R"(kind: Event device_serial: "B" event { type: Frame frame { frame_id: 3 } })");
+  EXPECT_EQ(client.Poll(), "frame 3 hands 0 @2") << "the service has chosen another device";
+  say("4");
+  say("0");
+  EXPECT_EQ(client.Poll(), "mode 0");
+  client.connection->GetTrackingMode(nullptr);
+  say("0");
+  EXPECT_EQ(client.Poll(), "mode 0");
 }
 
 /// To those that tell devices apart, a null device is the primary one.
