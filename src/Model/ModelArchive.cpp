@@ -10,13 +10,13 @@
 
 namespace vesk {
 
-ModelArchive ModelArchive::create(std::shared_ptr<const VeskResourceLoader> loader, std::string name,
+ModelArchive ModelArchive::create(std::shared_ptr<const VeskResourceLoader> loader, const std::string& name,
                                   bool allTrackingModes) {
   try {
     const auto manifest = parseManifest(readResourceBytes(*loader, kManifestFile));
-    return {std::move(loader), manifest, std::move(name), allTrackingModes};
+    return {std::move(loader), manifest, name, allTrackingModes};
   } catch (const std::exception& error) {
-    VESK_LOG_WARN(console, "{}", error.what());
+    VESK_LOG_WARN(console, "{} can't be used: {}", name, error.what());
     return {};
   }
 }

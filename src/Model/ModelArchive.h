@@ -17,7 +17,7 @@ class ModelArchive {
  public:
   /// Reads the archive whose bundle the loader has. With `allTrackingModes` its models serve every mode,
   /// whatever the manifest says. When that fails, the archive is not loaded and the log says why.
-  static ModelArchive create(std::shared_ptr<const VeskResourceLoader> loader, std::string name,
+  static ModelArchive create(std::shared_ptr<const VeskResourceLoader> loader, const std::string& name,
                              bool allTrackingModes);
 
   /// An archive that isn't loaded.

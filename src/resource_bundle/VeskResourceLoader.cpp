@@ -54,7 +54,12 @@ void VeskResourceLoader::AddFile(const std::string& file) {
   const std::string path = resolved.empty() ? file : resolved;
   std::ifstream stream(path, std::ios::binary);
   if (!stream.is_open()) throw std::runtime_error("Failed to open the file " + path);
-  const auto list = read_resource_file(stream);
+  std::shared_ptr<VeskResourceFile> list;
+  try {
+    list = read_resource_file(stream);
+  } catch (const std::exception& error) {
+    throw std::runtime_error(path + " can't be read: " + error.what());
+  }
   set_resource_container(*list, path);
   AddResources(*list);
 }

@@ -157,6 +157,9 @@ TEST_F(Bundles, AreIndexedByTypeNameAndVersion) {
   EXPECT_EQ(DataOf(*loader.FindResource("model/net/1.2.0")->OpenStream()), "second");
   EXPECT_EQ(test::errorOf([&] { loader.AddFile("e.qdat"); }),
             "Could not find resource file: e.qdat at resolvedPath: ");
+  const std::string cut = Save("cut.qdat", "\n");
+  EXPECT_EQ(test::errorOf([&] { loader.AddFile(cut); }),
+            cut + " can't be read: End of file reached prematurely");
 }
 
 TEST_F(Bundles, AreFoundByPatternAndDirectory) {
