@@ -21,7 +21,10 @@ std::string normalised(const std::string& name) { return name.substr(0, name.fin
 
 /// The string under `key`; throws when there is none.
 std::string text(const Value& entry, std::string_view key) {
-  return std::get<std::string>(entry.get(key).data());
+  const Value* member = entry.find(key);
+  if (!member || !member->is<std::string>())
+    throw std::runtime_error("The metadata file gives no " + std::string(key) + " in " + entry.ToString());
+  return member->ToString();
 }
 
 }  // namespace
