@@ -702,7 +702,8 @@ VESK_EXPORT eVeskRS VeskGetPointMapping(VESK_CONNECTION connection, VESK_POINT_M
 /* ---- Tracking ---- */
 
 /* Answered by a policy event when images are switched, the tracking mode changes, or both masks are 0. What
- * is wanted of a device that isn't there, or not subscribed to, waits for that. */
+ * is wanted of a device that isn't there, or not subscribed to, waits for that. Of tracking modes and
+ * thresholds the newest counts, whichever application told it. */
 VESK_EXPORT eVeskRS VeskSetPolicyFlags(VESK_CONNECTION connection, uint64_t set, uint64_t clear);
 VESK_EXPORT eVeskRS VeskSetPolicyFlagsEx(VESK_CONNECTION connection, VESK_DEVICE device, uint64_t set,
                                          uint64_t clear);
