@@ -47,7 +47,7 @@ struct Layer {
   ptrdiff_t pixelStep;   ///< From one window to the next.
 };
 
-/// With the operands in this order, a sum that is no number becomes the lower limit, as in XNNPACK.
+/// With the operands in this order, a sum that is no number becomes the lower limit, as in older XNNPACKs.
 [[gnu::target("avx2,fma")]] inline void store(float* to, __m256 sum, const Limits& limits) {
   const __m256 raised = _mm256_max_ps(sum, _mm256_set1_ps(limits.low));
   _mm256_storeu_ps(to, _mm256_min_ps(raised, _mm256_set1_ps(limits.high)));

@@ -1,15 +1,12 @@
 #pragma once
 
-#include <xnnpack.h>
-
 #include <memory>
-#include <stdexcept>
-#include <string>
 #include <utility>
 #include <vector>
 
 #include "interpreter/Graph.h"
 #include "interpreter/ModelFile_generated.h"
+#include "interpreter/Xnnpack.h"
 
 /// What the operators are written with: their node of the model file, and XNNPACK's operators as steps.
 namespace tflite {
@@ -67,12 +64,6 @@ class Node {
   std::vector<int> inputs_;
   std::vector<int> outputs_;
 };
-
-inline void check(xnn_status status) {
-  if (status == xnn_status_out_of_memory) throw std::runtime_error("it needs too much memory");
-  if (status != xnn_status_success)
-    throw std::runtime_error("XNNPACK refuses it with status " + std::to_string(status));
-}
 
 using XnnOperator = std::shared_ptr<xnn_operator>;
 

@@ -936,7 +936,7 @@ void squeeze(OneNode& node) {
   file::SqueezeOptionsT options;
   const int axis = node.any(0, static_cast<int>(shape.size()) - 1);
   shape[axis] = 1;
-  if (node.maybe()) options.squeeze_dims = {axis};
+  if (node.maybe()) options.squeeze_dims.push_back(axis);
   const int input = node.input(shape);
   node.keepScale();
   node.node(Operator::SQUEEZE, {input}, options);
