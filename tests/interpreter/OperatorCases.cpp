@@ -157,6 +157,8 @@ std::vector<OperatorCase> operatorCases() {
       make("maximum pool, same", Operator::MAX_POOL_2D, {{1, 3, 5, 2}}, {}, {1, 2, 3, 2},
            pool(Padding::Same, 2, 2),
            {1.375f, 2.125f, 2, 1.25f, 0.75f, 1.5f, 2.25f, -0.625f, 1.625f, 2.375f, -2, -1.25f}),
+      make("maximum pool, strides pass over pixels", Operator::MAX_POOL_2D, {{1, 4, 6, 1}}, {}, {1, 2, 2, 1},
+           pool(Padding::Same, 3, 2), {2, 0.5f, 1.5f, -1.375f}),
       make("maximum pool of single pixels", Operator::MAX_POOL_2D, {{1, 3, 5, 2}}, {}, {1, 2, 3, 2},
            pool(Padding::Same, 2, 1),
            {-2.5f, -1.75f, 0.5f, 1.25f, -1.625f, -0.875f, 2.25f, -2.125f, 0.125f, 0.875f, -2, -1.25f}),
