@@ -18,9 +18,10 @@ struct xnn_operator {
   void* work(size_t bytes) { return (workspace = allocateBuffer(bytes)).get(); }
 
   ::xnn_operator_t newer = nullptr;
-  std::unique_ptr<xnn_operator> limits;  ///< Works on the result.
+  std::unique_ptr<xnn_operator> next;  ///< Works on the result.
   size_t channels = 1;
   uint32_t flags = 0;
+  size_t rowHeight = 0;  ///< Of what a transposed convolution makes of a row, if nothing is cut off.
   LargeVector<float> slopes;
   Buffer workspace;
 };
@@ -30,7 +31,7 @@ inline void xnn_delete_operator(xnn_operator_t op) { delete op; }
 
 inline xnn_status xnn_run_operator(xnn_operator_t op, pthreadpool_t threads) {
   check(::xnn_run_operator(op->newer, threads));
-  return op->limits ? xnn_run_operator(op->limits.get(), threads) : xnn_status_success;
+  return op->next ? xnn_run_operator(op->next.get(), threads) : xnn_status_success;
 }
 
 /// An older function that creates an operator: `fill(op, arguments...)` does it.
@@ -54,7 +55,7 @@ template <xnn_unary_operator kind>
 constexpr Creator newerUnary{[](xnn_operator& op, size_t, size_t, size_t, auto... parametersAndFlags) {
   const float numbers[] = {static_cast<float>(parametersAndFlags)..., 0};
   xnn_unary_params parameters;
-  parameters.clamp = {numbers[0], numbers[1]};  // the only one with two
+  parameters.clamp = {numbers[0], numbers[1]};  // a union: the others have the first at most
   return xnn_create_unary_elementwise_nc(kind, xnn_datatype_fp32, xnn_datatype_fp32, &parameters, nullptr,
                                          nullptr, 0, &op.newer);
 }};
@@ -113,8 +114,8 @@ constexpr auto xnn_create_squared_difference_nd_f32 = newerBinary<xnn_binary_squ
 template <xnn_binary_operator kind>
 constexpr Creator newerArithmetic{[](xnn_operator& op, float low, float high, uint32_t flags) {
   if (std::isfinite(low) || std::isfinite(high)) {
-    op.limits = std::make_unique<xnn_operator>();
-    check(xnn_create_clamp_nc_f32.fill(*op.limits, 1, 1, 1, low, high, flags));
+    op.next = std::make_unique<xnn_operator>();
+    check(xnn_create_clamp_nc_f32.fill(*op.next, 1, 1, 1, low, high, flags));
   }
   return newerBinary<kind>.fill(op, flags);
 }};
@@ -127,13 +128,13 @@ struct SetupBinary {
   xnn_status operator()(xnn_operator_t op, size_t rankOfA, const size_t* a, size_t rankOfB, const size_t* b,
                         const float* fromA, const float* fromB, float* to, pthreadpool_t threads) const {
     check(xnn_reshape_binary_elementwise_nd(op->newer, rankOfA, a, rankOfB, b, threads));
-    if (op->limits) {
+    if (op->next) {
       size_t count = 1;
       for (size_t i = 1; i <= std::max(rankOfA, rankOfB); ++i) {
         const size_t ofA = i <= rankOfA ? a[rankOfA - i] : 1;
         count *= ofA == 1 && i <= rankOfB ? b[rankOfB - i] : ofA;
       }
-      check(xnn_setup_clamp_nc_f32(op->limits.get(), count, to, to, threads));
+      check(xnn_setup_clamp_nc_f32(op->next.get(), count, to, to, threads));
     }
     return xnn_setup_binary_elementwise_nd(op->newer, fromA, fromB, to);
   }
@@ -144,14 +145,19 @@ constexpr SetupBinary xnn_setup_add_nd_f32, xnn_setup_divide_nd_f32, xnn_setup_m
 
 // Rows of channels.
 
+/// One long row is faster than several short ones, so it keeps the slopes of several.
 constexpr Creator xnn_create_prelu_nc_f32{
     [](xnn_operator& op, size_t channels, size_t, size_t, const float* slopes, uint32_t flags) {
-      op.slopes.assign(slopes, slopes + channels);
+      op.channels = channels;
+      for (int copies = 1 < channels && channels < 1024 ? 8 : 1; copies > 0; --copies)
+        op.slopes.insert(op.slopes.end(), slopes, slopes + channels);
       return newerBinary<xnn_binary_prelu>.fill(op, flags);
     }};
 inline xnn_status xnn_setup_prelu_nc_f32(xnn_operator_t op, size_t rows, const float* from, float* to,
                                          pthreadpool_t threads) {
-  const size_t shape[] = {rows, op->slopes.size()};
+  size_t together = op->slopes.size() / op->channels;
+  if (rows % together != 0) together = 1;
+  const size_t shape[] = {rows / together, op->channels * together};
   return SetupBinary()(op, 2, shape, 1, shape + 1, from, op->slopes.data(), to, threads);
 }
 
@@ -190,7 +196,6 @@ constexpr Creator newerConvolution{
 constexpr auto xnn_create_convolution2d_nhwc_f32 = newerConvolution<::xnn_create_convolution2d_nhwc_f32>;
 constexpr auto xnn_create_convolution2d_nhwc_qu8 = newerConvolution<::xnn_create_convolution2d_nhwc_qu8>;
 constexpr auto xnn_create_convolution2d_nhwc_qc8 = newerConvolution<xnn_create_convolution2d_nhwc_qs8_qc8w>;
-constexpr auto xnn_create_deconvolution2d_nhwc_f32 = newerConvolution<::xnn_create_deconvolution2d_nhwc_f32>;
 
 template <auto reshape, auto setup>
 constexpr auto setupConvolution = [](xnn_operator_t op, size_t batch, size_t height, size_t width, auto* from,
@@ -206,13 +211,26 @@ constexpr auto xnn_setup_convolution2d_nhwc_qu8 =
 constexpr auto xnn_setup_convolution2d_nhwc_qc8 =
     setupConvolution<xnn_reshape_convolution2d_nhwc_qs8_qc8w, xnn_setup_convolution2d_nhwc_qs8_qc8w>;
 
+constexpr Creator xnn_create_deconvolution2d_nhwc_f32{
+    [](xnn_operator& op, uint32_t top, uint32_t right, uint32_t bottom, uint32_t left, uint32_t height,
+       uint32_t width, uint32_t strideHeight, auto... others) {
+      op.rowHeight = top + bottom == 0 ? strideHeight : 0;
+      return ::xnn_create_deconvolution2d_nhwc_f32(top, right, bottom, left, height, width, strideHeight,
+                                                   others..., nullptr, nullptr, &op.newer);
+    }};
 inline xnn_status xnn_setup_deconvolution2d_nhwc_f32(xnn_operator_t op, size_t batch, size_t height,
                                                      size_t width, uint32_t missingRows,
                                                      uint32_t missingColumns, const float* from, float* to,
                                                      pthreadpool_t threads) {
-  size_t newHeight, newWidth;
-  check(xnn_reshape_deconvolution2d_nhwc_f32(op->newer, batch, height, width, missingRows, missingColumns,
-                                             &newHeight, &newWidth, threads));
+  size_t newHeight = 0, newWidth;
+  const auto reshape = [&](size_t images, size_t rows) {
+    check(xnn_reshape_deconvolution2d_nhwc_f32(op->newer, images, rows, width, missingRows, missingColumns,
+                                               &newHeight, &newWidth, threads));
+  };
+  reshape(batch, height);
+  // It works on as many pixels at once as there are images, for a single one pixel by pixel. Rows that share
+  // none of the result can be images.
+  if (newHeight == height * op->rowHeight) reshape(batch * height, 1);
   return ::xnn_setup_deconvolution2d_nhwc_f32(op->newer, from, to);
 }
 
@@ -235,11 +253,21 @@ inline xnn_status xnn_setup_average_pooling2d_nhwc_f32(xnn_operator_t op, size_t
   return ::xnn_setup_average_pooling2d_nhwc_f32(op->newer, op->work(bytes), from, to);
 }
 
+/// The newer function takes no strides that pass over pixels. Then it pools everywhere, and a convolution
+/// that leaves every channel as it is picks the results.
 constexpr Creator xnn_create_max_pooling2d_nhwc_f32{
     [](xnn_operator& op, uint32_t top, uint32_t right, uint32_t bottom, uint32_t left, uint32_t height,
        uint32_t width, uint32_t strideHeight, uint32_t strideWidth, uint32_t dilationHeight,
        uint32_t dilationWidth, size_t channels, size_t, size_t, float low, float high, uint32_t flags) {
       op.channels = channels;
+      if (strideHeight > height || strideWidth > width) {
+        const LargeVector<float> ones(channels, 1.0f);
+        op.next = std::make_unique<xnn_operator>();
+        check(xnn_create_convolution2d_nhwc_f32.fill(*op.next, 0, 0, 0, 0, 1, 1, strideHeight, strideWidth, 1,
+                                                     1, channels, 1, 1, channels, channels, ones.data(),
+                                                     nullptr, low, high, XNN_FLAG_DEPTHWISE_CONVOLUTION));
+        strideHeight = strideWidth = 1;
+      }
       return ::xnn_create_max_pooling2d_nhwc_f32(top, right, bottom, left, height, width, strideHeight,
                                                  strideWidth, dilationHeight, dilationWidth, low, high, flags,
                                                  &op.newer);
@@ -248,9 +276,15 @@ inline xnn_status xnn_setup_max_pooling2d_nhwc_f32(xnn_operator_t op, size_t bat
                                                    size_t width, const float* from, float* to,
                                                    pthreadpool_t threads) {
   const size_t channels = op->channels;
-  size_t newHeight, newWidth;
+  size_t newHeight = 0, newWidth = 0;
   check(xnn_reshape_max_pooling2d_nhwc_f32(op->newer, batch, height, width, channels, channels, channels,
                                            &newHeight, &newWidth, threads));
+  if (op->next) {
+    auto* everywhere = static_cast<float*>(op->work(batch * newHeight * newWidth * channels * sizeof(float)));
+    check(xnn_setup_convolution2d_nhwc_f32(op->next.get(), batch, newHeight, newWidth, everywhere, to,
+                                           threads));
+    to = everywhere;
+  }
   return ::xnn_setup_max_pooling2d_nhwc_f32(op->newer, from, to);
 }
 

@@ -1,4 +1,3 @@
-#include <Eigen/Core>
 #include <algorithm>
 #include <cmath>
 #include <vector>
@@ -68,34 +67,8 @@ void l2Pool2D(Node& node) {
                        bindElements<float, float>(root, shape, shape));
 }
 
-/// The same as XNNPACK's maximum pool, which takes no strides that pass over pixels since 2024.
-Bind bindSparseMaximum(const Shape& image, const Sweep& sweep, const Limits& limits) {
-  const Shape result = sweep.over(image, image[3]);
-  const Border border = sweep.border(image);
-  const auto inside = [](int64_t place, int size) { return std::clamp<int64_t>(place, 0, size); };
-  return [=](const Operands& at) -> Task {
-    return [=, images = at.input<float>(0), to = at.result<float>()] {
-      using Pixel = Eigen::ArrayXf;
-      float* next = to;
-      for (int64_t i = 0; i < int64_t{image[0]} * result[1] * result[2]; ++i, next += image[3]) {
-        const int64_t row = i / result[2] % result[1] * sweep.stride.height - border.top;
-        const int64_t column = i % result[2] * sweep.stride.width - border.left;
-        const float* from = images + i / result[2] / result[1] * image[1] * image[2] * image[3];
-        Eigen::Map<Pixel> largest(next, image[3]);
-        largest = limits.low;
-        for (int64_t y = inside(row, image[1]); y < inside(row + sweep.window.height, image[1]); ++y)
-          for (int64_t x = inside(column, image[2]); x < inside(column + sweep.window.width, image[2]); ++x)
-            largest = largest.max(Eigen::Map<const Pixel>(from + (y * image[2] + x) * image[3], image[3]));
-        largest = largest.min(limits.high);
-      }
-    };
-  };
-}
-
 void maxPool2D(Node& node) {
   pool(node, limitsOf(node), [](const Shape& image, const Sweep& sweep, const Limits& limits) {
-    if (sweep.stride.height > sweep.window.height || sweep.stride.width > sweep.window.width)
-      return bindSparseMaximum(image, sweep, limits);
     const auto [top, right, bottom, left] = sweep.border(image);
     const auto op =
         createXnn(xnn_create_max_pooling2d_nhwc_f32, top, right, bottom, left, sweep.window.height,

@@ -45,20 +45,15 @@ BindWeights transposedConvolution(const Shape& image, const Shape& result, const
   const Fit rows = fit(image[1], result[1], window.height, stride.height, dilation.height, padding);
   const Fit columns = fit(image[2], result[2], window.width, stride.width, dilation.width, padding);
   checkPointers(result, window);
-
-  // XNNPACK of 2024 computes single images pixel by pixel, many times as slowly as several pixels at once.
-  // Rows that share no row of the result become images of their own.
-  const bool areApart = rows.before + rows.after == 0 && result[1] == int64_t{image[1]} * stride.height;
-  const size_t images = areApart ? elementCount({image[0], image[1]}) : image[0];
-  const size_t height = areApart ? 1 : image[1];
   return [=](const float* weights, const float* biases) -> Bind {
     const auto op = createXnn(xnn_create_deconvolution2d_nhwc_f32, rows.before, columns.after, rows.after,
                               columns.before, sweep.window.height, sweep.window.width, sweep.stride.height,
                               sweep.stride.width, sweep.dilation.height, sweep.dilation.width, 1, image[3],
                               result[3], image[3], result[3], weights, biases, limits.low, limits.high, 0);
     return bindXnn(op, [=](xnn_operator_t op, const Operands& at) {
-      return xnn_setup_deconvolution2d_nhwc_f32(op, images, height, image[2], rows.missing, columns.missing,
-                                                at.input<float>(0), at.result<float>(), nullptr);
+      return xnn_setup_deconvolution2d_nhwc_f32(op, image[0], image[1], image[2], rows.missing,
+                                                columns.missing, at.input<float>(0), at.result<float>(),
+                                                nullptr);
     });
   };
 }
