@@ -55,3 +55,5 @@ target_link_libraries(vesk_xnnpack INTERFACE XNNPACK pthreadpool)
 # spdlog's package links the shared fmt library; ours is header-only, like everything that lives in foreign processes.
 set_target_properties(spdlog::spdlog_header_only PROPERTIES
                       INTERFACE_LINK_LIBRARIES "Threads::Threads;fmt::fmt-header-only")
+# Variables of a thread that need a destructor keep a plug-in loaded that the application has closed.
+target_compile_definitions(spdlog::spdlog_header_only INTERFACE SPDLOG_NO_TLS)

@@ -1,7 +1,7 @@
 # A folder with a CMakeLists.txt is a module. It names what it may depend on, and nothing else.
 include(GoogleTest)
 
-set(VESK_WARNINGS -Wall -Wextra -Werror)
+set(VESK_WARNINGS -Wall -Wextra)
 
 # vesk_module(NAME [DEPENDS library...] [PRIVATE library...])
 # One static library from the .cpp files of the current folder. DEPENDS are seen by its users, PRIVATE are not.

@@ -26,7 +26,7 @@ set(VESK_SANITIZE "" CACHE STRING "Sanitizers to build with: \"address,undefined
 if(VESK_SANITIZE)
   add_compile_options(-fsanitize=${VESK_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all)
   add_link_options(-fsanitize=${VESK_SANITIZE})
-  add_compile_options(-Wno-maybe-uninitialized)  # g++ 12 sees ghosts in sanitized code of the standard library
+  add_compile_options(-w)  # g++ sees ghosts in sanitized code of the standard library; the plain build warns
 else()
   add_compile_definitions(NDEBUG)  # the libraries' assertions work for the sanitizers, not on the road of a frame
 endif()

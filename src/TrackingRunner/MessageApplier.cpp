@@ -32,7 +32,8 @@ void MessageApplier::applyAll() {
     try {
       apply(message);
     } catch (const std::exception& error) {
-      VESK_LOG_ERROR(console, "A change of type {} failed: {}", message->type(), error.what());
+      VESK_LOG_ERROR(console, "A change of type {} failed: {}", static_cast<int>(message->type()),
+                     error.what());
     }
   }
   followRecording();

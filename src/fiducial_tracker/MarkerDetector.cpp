@@ -185,7 +185,7 @@ MarkerDetector::MarkerDetector(const Value& settings)
       detector_(apriltag_detector_create(), apriltag_detector_destroy) {
   if (followMarkers_)
     VESK_LOG_INFO(console, "Fiducial ROI optimisation enabled with scale factor: {}", roiScale_);
-  const Family& family = familyNamed(settings.getOr<std::string>("family", "TagStandard41h12"));
+  const Family family = familyNamed(settings.getOr<std::string>("family", "TagStandard41h12"));
   family_ = {family.create(), family.destroy};
   apriltag_detector_add_family_bits(detector_.get(), family_.get(), family.correctableBits);
 

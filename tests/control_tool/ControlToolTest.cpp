@@ -25,6 +25,7 @@ namespace {
 
 const int kPort = 20000 + getpid() % 10000;  // every test has a process of its own
 constexpr char kSilence[] = "silence";
+const std::string kTool = "\"" VESK_CONTROL_TOOL "\" ";  // as the shell takes it
 
 /// JSON texts by the type of request: the payload of the answer, `kSilence`, or an error when the text isn't
 /// JSON. The members of a hash are added to those of the request, all others are sent back as they came.
@@ -72,7 +73,7 @@ struct Outcome {
 
 /// Runs a command line of the shell, with Enter pressed whenever the tool waits for it.
 Outcome RunTool(const std::string& arguments, const std::string& variables = "") {
-  FILE* tool = popen((variables + " " VESK_CONTROL_TOOL " " + arguments + " 2>&1 < /dev/null").c_str(), "r");
+  FILE* tool = popen((variables + " " + kTool + arguments + " 2>&1 < /dev/null").c_str(), "r");
   Outcome outcome;
   for (int letter = fgetc(tool); letter != EOF; letter = fgetc(tool))
     outcome.output += static_cast<char>(letter);
@@ -329,7 +330,7 @@ TEST_F(ControlTool, EndsWhatItHasStartedOnCtrlC) {
       int input[2], output[2];
       ASSERT_EQ(pipe2(input, O_CLOEXEC) + pipe2(output, O_CLOEXEC), 0);
       close(output[0]);
-      const std::string command = std::string("exec " VESK_CONTROL_TOOL " ") + arguments;
+      const std::string command = "exec " + kTool + arguments;
       const pid_t tool = fork();
       if (tool == 0) {
         dup2(input[0], STDIN_FILENO);

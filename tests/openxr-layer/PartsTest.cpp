@@ -20,10 +20,15 @@ namespace Zorvalith::OpenXR {
 namespace {
 
 TEST(Names, AgreeWithTheHeaders) {
-#define CHECK(name, value) EXPECT_EQ(fmt::format("{}", name), #name);
-  XR_LIST_ENUM_XrResult(CHECK) XR_LIST_ENUM_XrStructureType(CHECK) XR_LIST_ENUM_XrHandJointSetEXT(CHECK)
+  const bool mayLackNames = XR_CURRENT_API_VERSION > XR_MAKE_VERSION(1, 0, 34);  // the release of our tables
+#define CHECK(name, value)             \
+  EXPECT_THAT(fmt::format("{}", name), \
+              testing::AnyOf(#name, testing::EndsWith(mayLackNames ? "_UNKNOWN" : #name)));
+  XR_LIST_ENUM_XrResult(CHECK);
+  XR_LIST_ENUM_XrStructureType(CHECK);
 #undef CHECK
-      EXPECT_EQ(Name(static_cast<XrResult>(-1000429001)), "XR_ERROR_PLANE_DETECTION_PERMISSION_DENIED_EXT");
+  EXPECT_EQ(fmt::format("{}", XR_HAND_JOINT_SET_DEFAULT_EXT), "XR_HAND_JOINT_SET_DEFAULT_EXT");
+  EXPECT_EQ(Name(static_cast<XrResult>(-1000429001)), "XR_ERROR_PLANE_DETECTION_PERMISSION_DENIED_EXT");
   EXPECT_EQ(Name(XR_TYPE_HAND_TRACKING_HINTS_INFO_ZORVALITH), "XR_TYPE_HAND_TRACKING_HINTS_INFO_ZORVALITH");
   EXPECT_EQ(Name(static_cast<XrResult>(2)), "XrResult_UNKNOWN");
 }

@@ -313,10 +313,10 @@ TEST(Connection, ReadsNoMoreWhileThereIsMuchWork) {
 }
 
 TEST(Connection, KeepsAClientThatAsksFasterThanItReads) {
+  const std::string answer(20000, 'x');  // may still be read when the client has it all
   Service service;
   RawClient client(service);
   service.diary.first(1);
-  const std::string answer(20000, 'x');
   service.diary.react = [&](const auto& connection) { connection->answer(1, answer); };
 
   constexpr int kRequests = 1000;

@@ -20,7 +20,7 @@ constexpr int kOldImageSize = 384;
 constexpr int kLateFrames = 2;  // that were on their way when the gain was changed
 
 /// A new frame for two images of the older cameras' size.
-cv::Mat OldFrame() { return {2 * kOldImageSize, kOldImageSize, CV_8UC1}; }
+cv::Mat OldFrame() { return cv::Mat(2 * kOldImageSize, kOldImageSize, CV_8UC1); }
 
 cv::Mat OldImage(const cv::Mat& frame, int camera) {
   return frame.rowRange(camera * kOldImageSize, (camera + 1) * kOldImageSize);
