@@ -241,7 +241,7 @@ bool ClientLayer::set_frame_rate(uint32_t device_id, double fps) {
     const std::string& serial = device->camera_serial();
     config_.set_fps(serial, fps);
     config_.set_hints_before_fps(serial, find_frame_rate_hints(serial));
-    cameras_[serial].frame_rate_turn = next_turn();
+    cameras_[serial].frame_rate_turn = GetNowMicroseconds();
     configure(device->camera_id(), &ConfigureTracking::frame_rate, fps);
 
     // Hints that the camera has got are older, also when nobody uses it now. Several models have none.

@@ -87,9 +87,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
     bool isSubscribedTo(uint32_t device_id) const;
   };
 
-  /// What is in force of a camera for everybody, and when somebody wanted it.
+  /// What somebody wants of a camera for everybody, and since when.
   struct CameraRecord {
-    TrackingMode tracking_mode{};
     int64_t mode_turn = 0;
     std::optional<std::pair<float, float>> thresholds;
     int64_t thresholds_turn = 0;
@@ -108,6 +107,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
     std::optional<bool> markers;
     std::optional<DeviceHints> hints;
     std::vector<ClientId> hinting;  ///< whose hints these are, in their order
+    TrackingMode tracking_mode{};
 
     /// Its own, or that of the camera which it shares with other models. Settings are kept under it.
     const std::string& camera_serial() const;
@@ -123,8 +123,6 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
 
   // Everything below is called with the mutex held.
 
-  /// Wishes are numbered by the time when they are told, so that they keep their order over a restart.
-  int64_t next_turn();
   Client* find_client(ClientId client_id);
   /// One of its models for a camera that runs several.
   const DeviceRecord* find_device(uint32_t device_id) const;
@@ -144,6 +142,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   void subscribe_to_device(ClientId client_id, uint32_t device_id);
   /// Does what a client wants of its device, unless somebody has wanted something else since.
   void grant(uint32_t device_id, const CameraWish& wish);
+  /// Does what clients have wanted of devices that they have got since.
+  void grant_waiting();
 
   void follow_wishes();
   Need find_need(const DeviceRecord& device) const;
@@ -160,7 +160,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   void remove_devices_except(const std::vector<DeviceInfo>& devices);
   /// Tells the device's clients what is new for them.
   void update_tracking_mode(DeviceInfo& device, TrackingMode mode);
-  void configure_new_device(DeviceInfo& device);
+  void configure_new_device(DeviceRecord& device);
   /// The devices as the client's headset carries them.
   std::vector<DeviceInfo> alter_device_info_list(const ClientStatus& status) const;
   void send_device_list(ClientId client_id, const ClientStatus& status);
@@ -193,7 +193,6 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   std::map<ClientId, Client> clients_;
   std::map<uint32_t, DeviceRecord> devices_;
   std::map<std::string, CameraRecord> cameras_;  ///< all that were ever there, by serial number
-  int64_t last_turn_ = 0;                        ///< of the newest wish
   bool paused_;                                  ///< for everybody, by the setting or by a client
 
   std::atomic<bool> failed_ = false;

@@ -3,7 +3,6 @@
 #include <set>
 #include <utility>
 
-#include "Metrics/Clock.h"
 #include "VeskC/VeskC.h"
 #include "client_layer/ClientLayer.h"
 #include "log/Log.h"
@@ -13,7 +12,7 @@ void ClientLayer::process(const ClientConnected& event) {
   const auto origin = event.device_center_origin ? ClientOrigin::DeviceCenter : ClientOrigin::PrimaryCamera;
   const Client client{{event.multi_device_aware, event.fiducial_tracking, origin}, {}};
   const auto [entry, is_new] = clients_.try_emplace(event.client_id, client);
-  if (is_new) entry->second.status.set_hints_turn("", next_turn());
+  if (is_new) entry->second.status.set_hints_turn("", event.time);
 }
 
 void ClientLayer::process(const ClientDisconnected& event) {
@@ -58,7 +57,7 @@ void ClientLayer::process(const DeviceSubscriptions& event) {
   devices.erase(std::remove_if(devices.begin(), devices.end(), is_unwanted), devices.end());
   for (const uint32_t device_id : wanted) {
     subscribe_to_device(event.client_id, device_id);
-    client->status.set_hints_turn(devices_.at(device_id).info.serial_number, next_turn());
+    client->status.set_hints_turn(devices_.at(device_id).info.serial_number, event.time);
   }
 }
 
@@ -69,7 +68,8 @@ void ClientLayer::process(const LegacyPolicyFlagUpdate& event) {
   if (!client) return;
   const uint32_t current = client->status.policy_flags("") | pause_resume_flag();
   const bool changes = current != event.policy;
-  process(PolicyFlagUpdate(event.client_id, changes ? event.policy : 0, changes ? ~event.policy : 0, {}));
+  process(PolicyFlagUpdate(event.client_id, changes ? event.policy : 0, changes ? ~event.policy : 0, {},
+                           event.time));
 }
 
 void ClientLayer::process(const PolicyFlagUpdate& event) {
@@ -83,15 +83,14 @@ void ClientLayer::process(const PolicyFlagUpdate& event) {
   const bool changes_images = ((set | clear) & eVeskPolicyFlag_Images) != 0;
   if (changes_images) status.set_images(serial, (set & eVeskPolicyFlag_Images) != 0);
 
-  const int64_t turn = next_turn();
-  const CameraWish wish{std::min(turn, event.time.value_or(turn)), serial, set & kModes, clear & kModes};
+  const CameraWish wish{event.time, serial, set & kModes, clear & kModes};
   const bool changes_mode = (wish.set_flags | wish.clear_flags) != 0;
   for (const uint32_t subscribed : client->devices) {
     const DeviceInfo& device = devices_.at(subscribed).info;
     if (!changes_mode || (!serial.empty() && device.serial_number != serial)) continue;
     if (!device.camera) {
       grant(subscribed, wish);
-      status.set_tracking_mode(serial, cameras_.at(device.serial_number).tracking_mode);
+      status.set_tracking_mode(serial, devices_.at(subscribed).tracking_mode);
       continue;
     }
     if (wish.tracking_mode(device.tracking_mode) != device.tracking_mode)
@@ -142,7 +141,7 @@ void ClientLayer::process(const DeviceHintsUpdate& event) {
     if (device.camera) VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
     serial = device.serial_number;
   }
-  client->status.set_hints(serial, event.hints, next_turn());
+  client->status.set_hints(serial, event.hints, event.time);
 }
 
 void ClientLayer::process(const ClassifierThresholdsUpdate& event) {
@@ -153,14 +152,12 @@ void ClientLayer::process(const ClassifierThresholdsUpdate& event) {
   }
   const std::string serial = event.serial.value_or("");
   if (!accepts(*client, serial)) return;
-  const CameraWish wish{next_turn(), serial, 0, 0, std::pair(event.init_threshold, event.kill_threshold)};
+  const CameraWish wish{event.time, serial, 0, 0, std::pair(event.init_threshold, event.kill_threshold)};
   if (const auto device_id = find_subscription(*client, serial))
     grant(*device_id, wish);
   else
     client->status.keep_waiting(wish);
 }
-
-int64_t ClientLayer::next_turn() { return last_turn_ = std::max(last_turn_ + 1, GetNowMicroseconds()); }
 
 ClientLayer::Client* ClientLayer::find_client(ClientId client_id) {
   const auto found = clients_.find(client_id);

@@ -41,17 +41,29 @@ std::vector<ClientStatus::Hint> ClientStatus::hints(const std::string& serial) c
   return state(serial).hints.value_or(std::vector<Hint>());
 }
 
+void ClientStatus::State::update_hints(std::vector<Hint> newer, int64_t turn) {
+  const std::vector<Hint> older = std::exchange(hints, std::move(newer)).value_or(std::vector<Hint>());
+  for (Hint& hint : *hints) {
+    const auto same =
+        std::find_if(older.begin(), older.end(), [&](const Hint& old) { return old.text == hint.text; });
+    if (same != older.end()) hint = *same;
+  }
+  hints_turn = turn;
+}
+
 void ClientStatus::set_hints(const std::string& serial, const std::vector<std::string>& texts, int64_t turn) {
   State& state = this->state(serial);
-  const std::vector<Hint> old = state.hints.value_or(std::vector<Hint>());
   std::vector<Hint> hints;
-  for (const std::string& text : texts) {
-    const auto same =
-        std::find_if(old.begin(), old.end(), [&](const Hint& hint) { return hint.text == text; });
-    hints.push_back(same == old.end() ? Hint{text, turn, !state.hints} : *same);
-  }
-  state.hints = std::move(hints);
-  state.hints_turn = turn;
+  for (const std::string& text : texts) hints.push_back({text, turn, !state.hints});
+  state.update_hints(std::move(hints), turn);
+}
+
+void ClientStatus::adopt_hints(const std::string& serial) {
+  if (!multi_device_aware) return;
+  State& own = state(serial);
+  auto hints = std::exchange(common_state_.hints, std::nullopt);
+  if (hints && common_state_.hints_turn > own.hints_turn)
+    own.update_hints(std::move(*hints), common_state_.hints_turn);
 }
 
 uint32_t ClientStatus::policy_flags(const std::string& serial) const {
@@ -65,23 +77,16 @@ bool ClientStatus::set_tracking_mode(const std::string& serial, TrackingMode mod
 
 /// Without those that it outdates, so that a client which repeats itself needs no more memory.
 void ClientStatus::keep_waiting(CameraWish wish) {
-  const bool names_mode =
-      wish.tracking_mode(TrackingMode::Hmd) == wish.tracking_mode(TrackingMode::Screentop);
   const auto is_outdated = [&](const CameraWish& old) {
     const bool repeats = old.set_flags == wish.set_flags && old.clear_flags == wish.clear_flags;
     return old.serial == wish.serial && old.thresholds.has_value() == wish.thresholds.has_value() &&
-           (names_mode || repeats);
+           (wish.names_mode() || repeats);
   };
   waiting_.erase(std::remove_if(waiting_.begin(), waiting_.end(), is_outdated), waiting_.end());
   waiting_.push_back(std::move(wish));
 }
 
 std::vector<CameraWish> ClientStatus::take_waiting(const std::string& serial) {
-  if (multi_device_aware) {
-    State& own = state(serial);
-    const auto hints = std::exchange(common_state_.hints, std::nullopt);
-    if (hints && common_state_.hints_turn > own.hints_turn) own.hints = hints;
-  }
   const auto taken = std::stable_partition(waiting_.begin(), waiting_.end(), [&](const CameraWish& wish) {
     return !wish.serial.empty() && wish.serial != serial;
   });
@@ -91,7 +96,8 @@ std::vector<CameraWish> ClientStatus::take_waiting(const std::string& serial) {
 }
 
 bool ClientStatus::accept_unseen(const std::string& serial) {
-  constexpr size_t kMost = 10;
+  constexpr size_t kMost = 10, kLongest = 100;
+  if (serial.size() > kLongest) return false;
   return unseen_.count(serial) != 0 || (unseen_.size() < kMost && unseen_.insert(serial).second);
 }
 

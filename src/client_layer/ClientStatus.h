@@ -19,8 +19,12 @@ uint32_t PolicyFlagOf(TrackingMode mode);
 struct CameraWish {
   /// What the policy bits make of the mode that the camera has: one that is set names another.
   TrackingMode tracking_mode(TrackingMode present) const;
+  /// Whether that is the same for each.
+  bool names_mode() const {
+    return tracking_mode(TrackingMode::Hmd) == tracking_mode(TrackingMode::Screentop);
+  }
 
-  int64_t turn;            ///< the newest wish counts
+  int64_t turn;            ///< when it was told; the newest wish counts
   std::string serial;      ///< empty for the camera that the client has, or gets next
   uint32_t set_flags = 0;  ///< policy bits that stand for tracking modes
   uint32_t clear_flags = 0;
@@ -55,6 +59,8 @@ class ClientStatus {
 
   std::vector<Hint> hints(const std::string& serial) const;
   void set_hints(const std::string& serial, const std::vector<std::string>& hints, int64_t turn);
+  /// The client gets the camera: what it has hinted since without naming one is meant for it.
+  void adopt_hints(const std::string& serial);
   /// By their turns, the hints of a camera's clients follow one another.
   int64_t hints_turn(const std::string& serial) const { return state(serial).hints_turn; }
   void set_hints_turn(const std::string& serial, int64_t turn) { state(serial).hints_turn = turn; }
@@ -82,6 +88,9 @@ class ClientStatus {
     uint32_t mode_flags = 0;  ///< the policy bits that stand for tracking modes
     std::optional<std::vector<Hint>> hints;
     int64_t hints_turn = 0;
+
+    /// Takes over newer ones. Those that are only repeated stay as old as they are.
+    void update_hints(std::vector<Hint> newer, int64_t turn);
   };
 
   const State& state(const std::string& serial) const;

@@ -47,27 +47,42 @@ void ClientLayer::subscribe_to_device(ClientId client_id, uint32_t device_id) {
   auto& [status, devices] = clients_.at(client_id);
   const DeviceInfo& device = devices_.at(device_id).info;
   devices.push_back(device_id);
+  status.adopt_hints(device.serial_number);
   status.set_tracking_mode(device.serial_number, device.tracking_mode);
   send_policy_flags(client_id, device_id);
-  if (device.camera) return;  // what runs several models takes no wishes
-  for (const CameraWish& wish : status.take_waiting(device.serial_number)) grant(device_id, wish);
+}
+
+void ClientLayer::grant_waiting() {
+  std::vector<std::pair<uint32_t, CameraWish>> wishes;
+  for (auto& [id, client] : clients_) {
+    for (const uint32_t device_id : client.devices) {
+      const DeviceInfo& device = devices_.at(device_id).info;
+      if (device.camera) continue;  // what runs several models takes none
+      for (CameraWish& wish : client.status.take_waiting(device.serial_number))
+        wishes.emplace_back(device_id, std::move(wish));
+    }
+  }
+  std::stable_sort(wishes.begin(), wishes.end(),
+                   [](const auto& a, const auto& b) { return a.second.turn < b.second.turn; });
+  for (const auto& [device_id, wish] : wishes) grant(device_id, wish);
 }
 
 void ClientLayer::grant(uint32_t device_id, const CameraWish& wish) {
-  const DeviceInfo& device = devices_.at(device_id).info;
-  CameraRecord& camera = cameras_[device.serial_number];
-  if (wish.thresholds && wish.turn > camera.thresholds_turn) {
+  DeviceRecord& device = devices_.at(device_id);
+  const std::string& serial = device.info.serial_number;
+  CameraRecord& camera = cameras_[serial];
+  if (wish.thresholds && wish.turn >= camera.thresholds_turn) {
     camera.thresholds_turn = wish.turn;
     camera.thresholds = wish.thresholds;
     core_layer_.PushInputEvent(std::make_shared<ClassifierThresholdsCoreEvent>(
         device_id, wish.thresholds->first, wish.thresholds->second));
   }
-  if ((wish.set_flags | wish.clear_flags) != 0 && wish.turn > camera.mode_turn) {
-    camera.mode_turn = wish.turn;
-    camera.tracking_mode = wish.tracking_mode(camera.tracking_mode);
-    config_.set_tracking_mode(device.serial_number, camera.tracking_mode);
-    configure(device_id, &ConfigureTracking::tracking_mode, camera.tracking_mode);
-  }
+  const TrackingMode mode = wish.tracking_mode(device.tracking_mode);
+  if (wish.turn < camera.mode_turn || (mode == device.tracking_mode && !wish.names_mode())) return;
+  camera.mode_turn = wish.turn;
+  device.tracking_mode = mode;
+  config_.set_tracking_mode(serial, mode);
+  configure(device_id, &ConfigureTracking::tracking_mode, mode);
 }
 
 void ClientLayer::follow_wishes() {
@@ -78,6 +93,7 @@ void ClientLayer::follow_wishes() {
     client.devices.clear();
     subscribe_to_device(id, *device_id);
   }
+  grant_waiting();
 
   for (auto& [id, device] : devices_) {
     update_images_and_markers(device);

@@ -140,10 +140,13 @@ void ClientLayer::process(const CoreDeviceList& event) {
     device = info;
     device.tracking_mode = mode;
     cameras_[info.serial_number];
-    if (is_new && !info.camera) configure_new_device(device);
+    if (is_new && !info.camera) configure_new_device(entry->second);
   }
   for (const auto& [id, client] : clients_) send_device_list(id, client.status);
-  follow_wishes();  // after the list: this may tell clients about their new device
+  // After the list, clients may hear of a new device's mode, also when they take it for the one before.
+  for (auto& [id, device] : devices_)
+    if (!device.need) update_tracking_mode(device.info, device.info.tracking_mode);
+  follow_wishes();
 }
 
 /// A device may have left and come back under another id since the last list. Its clients, who know it by its
@@ -172,7 +175,8 @@ void ClientLayer::remove_devices_except(const std::vector<DeviceInfo>& devices) 
   }
 }
 
-void ClientLayer::configure_new_device(DeviceInfo& device) {
+void ClientLayer::configure_new_device(DeviceRecord& record) {
+  DeviceInfo& device = record.info;
   const std::string& serial = device.serial_number;
   auto request = std::make_shared<ConfigureTracking>(device.device_id);
   if (!device.own_settings.orientation)
@@ -184,10 +188,9 @@ void ClientLayer::configure_new_device(DeviceInfo& device) {
   request->isp_enabled = config_.isp_enabled();
   request->auto_exposure_enabled = config_.autoexposure_enabled(device.tracking_mode);
   device.tracking_mode = request->tracking_mode.value_or(device.tracking_mode);  // soon
-  CameraRecord& camera = cameras_[serial];
-  camera.tracking_mode = device.tracking_mode;
+  record.tracking_mode = device.tracking_mode;
   core_layer_.PushInputEvent(std::move(request));
-  if (const auto& thresholds = camera.thresholds)
+  if (const auto& thresholds = cameras_[serial].thresholds)
     core_layer_.PushInputEvent(std::make_shared<ClassifierThresholdsCoreEvent>(
         device.device_id, thresholds->first, thresholds->second));
 }

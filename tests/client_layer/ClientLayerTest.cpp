@@ -429,6 +429,7 @@ TEST_F(ClientLayerTest, LetsTheNewestWishCount) {
        "0.5 0.5"},
       {"set and cleared", {}, {{1, "S1", kScreentop, 0, 1}, {1, "S1", 0, kHmd, 1}}, "Screentop", "1 1"},
       {"cleared", {{1, "S1", kScreentop, 0, 1}}, {{2, kNone, 0, kHmd, 0.5F}}, "Screentop", "0.5 0.5"},
+      {"cleared by another", {}, {{2, "S1", kHmd, 0, 1}, {1, "S1", 0, kScreentop, 0.5F}}, "Hmd", "0.5 0.5"},
       {"not subscribed",
        {{2, kNone, kHmd, 0, 1}, {1, "S1", kScreentop, 0, 0.5F}},
        {},
@@ -466,8 +467,10 @@ TEST_F(ClientLayerTest, LetsTheNewestWishCount) {
   ask<PolicyFlagUpdate>(1, kHmd, kScreentop, kNone, 20);
   ask<PolicyFlagUpdate>(2, kScreentop, kHmd, kNone, 10);
   plug({1});
-  EXPECT_THAT(core.takeRequests(),
-              AllOf(Contains("configure 1: Hmd"), Not(Contains("configure 1: Screentop"))));
+  EXPECT_THAT(core.takeRequests(), IsSupersetOf({"configure 1: Screentop", "configure 1: Hmd"}));
+  plug({});
+  plug({1});
+  EXPECT_THAT(core.takeRequests(), Contains(HasSubstr("configure 1: Hmd"))) << "the newest is kept";
 }
 
 /// An application for one camera wants the same of each that it gets.
@@ -586,6 +589,11 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
   EXPECT_TRUE(layer->set_frame_rate(1, 60));
   subscribe(3, {"S1"});
   EXPECT_THAT(core.takeRequests(), Contains("hints 1: low_resource_usage fast_hand_motion, valid: "));
+  subscribe(3, {});
+  ask<DeviceHintsUpdate>(3, kNone, Hints{"fast_hand_motion"});
+  subscribe(3, {"S1"});
+  EXPECT_THAT(core.takeRequests(), Contains("hints 1: low_resource_usage fast_hand_motion, valid: "))
+      << "repeated";
 }
 
 TEST_F(ClientLayerTest, SendsFramesAgainWhenACameraComesBack) {

@@ -33,13 +33,15 @@ void Wishes::BeginSession() {
 
 void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear) {
   constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFlag_ScreenTop;
-  const uint32_t told = (set | clear) & kModes;
-  if (told == 0) return;
+  set &= kModes;
+  clear &= kModes;
+  if ((set | clear) == 0) return;
+  const bool names_mode = set != 0 || clear == kModes;
   const auto is_outdated = [&](const Mode& old) {
-    return old.serial == serial && ((old.set | old.clear) & ~told) == 0;
+    return old.serial == serial && (names_mode || (old.set == set && old.clear == clear));
   };
   modes.erase(std::remove_if(modes.begin(), modes.end(), is_outdated), modes.end());
-  modes.push_back({serial, set & kModes, clear & kModes, GetNowMicroseconds()});
+  modes.push_back({serial, set, clear, GetNowMicroseconds()});
 }
 
 }  // namespace vesk

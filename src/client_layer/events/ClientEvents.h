@@ -1,11 +1,13 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "Metrics/Clock.h"
 #include "core_layer/events/DeviceInfo.h"
 #include "core_layer/events/Payloads.h"
 #include "events/EventQueue.h"
@@ -51,7 +53,8 @@ class ClientEventIn : public Event {
   explicit ClientEventIn(ClientId client_id) : client_id(client_id) {}
   virtual void accept(IClientEventInHandler& handler) const = 0;
 
-  ClientId client_id;  ///< who asks
+  ClientId client_id;                   ///< who asks
+  int64_t time = GetNowMicroseconds();  ///< when
 };
 
 template <typename Self>
@@ -80,17 +83,14 @@ struct DeviceListQuery final : ClientRequest<DeviceListQuery> {
 
 struct PolicyFlagUpdate final : ClientRequest<PolicyFlagUpdate> {
   PolicyFlagUpdate(ClientId client_id, uint32_t set_flags, uint32_t clear_flags,
-                   std::optional<std::string> serial, std::optional<int64_t> time = {})
-      : Visitable(client_id),
-        set_flags(set_flags),
-        clear_flags(clear_flags),
-        serial(std::move(serial)),
-        time(time) {}
+                   std::optional<std::string> serial, std::optional<int64_t> first_told = {})
+      : Visitable(client_id), set_flags(set_flags), clear_flags(clear_flags), serial(std::move(serial)) {
+    time = std::min(time, first_told.value_or(time));  // a service before this one may have heard it
+  }
 
   uint32_t set_flags;  ///< `PolicyFlag` bits
   uint32_t clear_flags;
   std::optional<std::string> serial;  ///< of the device that this is about
-  std::optional<int64_t> time;        ///< when it was told, if a service before this one has heard it
 };
 
 /// The whole policy at once, as old clients send it.
