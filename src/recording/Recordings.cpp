@@ -55,10 +55,12 @@ std::optional<uint32_t> Recordings::find(const std::optional<uint32_t>& preferre
                                          const std::optional<std::string>& file_name) const {
   const std::lock_guard lock(mutex_);
   std::optional<uint32_t> found;
-  for (const auto& [device_id, recorder] : recorders_) {
-    if (!is_meant(recorder, file_name) || recorder->is_complete()) continue;
-    if (device_id == preferred) return preferred;
-    if (!recorder->is_running()) found = device_id;
+  for (const Recorders* recorders : {&ended_early_, &recorders_}) {
+    for (const auto& [device_id, recorder] : *recorders) {
+      if (!is_meant(recorder, file_name) || recorder->is_complete()) continue;
+      if (device_id == preferred) return preferred;
+      if (!recorder->is_running()) found = device_id;
+    }
   }
   return found;
 }
@@ -69,7 +71,7 @@ std::shared_ptr<Recorder> Recordings::take(uint32_t device_id, const std::option
   if (latest != recorders_.end() && is_meant(latest->second, file_name))
     return std::move(recorders_.extract(latest).mapped());
   const auto earlier = ended_early_.find(device_id);
-  if (file_name && earlier != ended_early_.end() && is_meant(earlier->second, file_name))
+  if (earlier != ended_early_.end() && is_meant(earlier->second, file_name))
     return std::move(ended_early_.extract(earlier).mapped());
   const bool is_other = file_name && latest != recorders_.end() && latest->second;
   throw std::runtime_error("TrackingRunner is not recording" + (is_other ? " " + *file_name : ""));

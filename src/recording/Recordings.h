@@ -41,7 +41,7 @@ class Recordings {
 
   mutable std::mutex mutex_;  // guards both
   Recorders recorders_;       // the latest of each camera; null while one starts
-  /// Those whose camera has been recorded anew before anybody asked. They are told to who names them.
+  /// Those whose camera has been recorded anew before anybody asked. The latest is told first.
   Recorders ended_early_;
 };
 

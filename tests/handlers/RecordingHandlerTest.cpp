@@ -146,6 +146,14 @@ TEST_F(RecordingHandlerTest, TellsOfARecordingWhoseCameraHasGone) {
     else
       EXPECT_EQ(stop(R"({"device_id":1})")->getError(), "No devices available to record with");
   }
+
+  // Who doesn't name it hears of it after the newer one.
+  record("c.bin");
+  devices.set({});
+  nextDevices();
+  record("d.bin");
+  EXPECT_FALSE(stop("{}")->isError());
+  EXPECT_THAT(stop("{}")->getError(), testing::HasSubstr("c.bin"));
 }
 
 }  // namespace
