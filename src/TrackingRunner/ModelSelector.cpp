@@ -198,7 +198,7 @@ void ModelSelector::startSwitch(TrackingMode mode, const ReloadMessage& wishes) 
   is_switching_ = true;
   if (wishes.archive) archive_ = *wishes.archive;
   const bool renew = wishes.thresholds.has_value();
-  const bool is_new_mode = wishes.is_mode_newer && mode != state_.currentStatus().tracking_mode;
+  const bool is_new_mode = mode != wishes.archive_mode.value_or(state_.currentStatus().tracking_mode);
   const auto change = [=] {
     switchModel(mode, renew, is_new_mode);
     is_switching_ = false;

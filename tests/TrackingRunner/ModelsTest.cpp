@@ -221,18 +221,28 @@ TEST_F(ModelSelectionTest, EndsTheChoiceOfAModelThatDoesNotServeANewMode) {
   EXPECT_EQ(runner->status().tracking_mode, TrackingMode::Hmd);
   EXPECT_EQ(modelIn(TrackingMode::Desktop), "first");
 
-  // What was asked for last counts, also when both are carried out together.
-  for (const bool is_model_last : {true, false}) {
-    reload(TrackingMode::Desktop, std::nullopt, std::nullopt);
-    ASSERT_TRUE(waitUntil([this] { return runner->status().tracking_mode == TrackingMode::Desktop; }));
+  // Also when all is carried out together: what counts is the mode that was asked for before the model.
+  struct Case {
+    std::vector<std::optional<TrackingMode>> wishes;  ///< without a mode: for the model
+    std::string model;                                ///< that runs then, in the last of the modes
+  };
+  const std::optional<TrackingMode> own;
+  for (const Case& row : {Case{{TrackingMode::Hmd, own}, "own"},
+                          {{TrackingMode::Desktop, own, TrackingMode::Hmd}, "first"},
+                          {{TrackingMode::Screentop, own, TrackingMode::Screentop}, "own"},
+                          {{own, TrackingMode::Hmd}, "first"}}) {
+    TrackingMode mode{};
     {
       const std::lock_guard lock(*frame);
-      if (!is_model_last) runner->setModel("own");
-      reload(TrackingMode::Hmd, std::nullopt, std::nullopt);
-      if (is_model_last) runner->setModel("own");
+      for (const auto& wish : row.wishes) {
+        if (wish)
+          reload(mode = *wish, std::nullopt, std::nullopt);
+        else
+          runner->setModel("own");
+      }
     }
-    ASSERT_TRUE(waitUntil([this] { return runner->status().tracking_mode == TrackingMode::Hmd; }));
-    EXPECT_TRUE(waitUntil([&] { return activeModel() == (is_model_last ? "own" : "first"); }));
+    EXPECT_TRUE(waitUntil([&] { return runner->status().tracking_mode == mode; }));
+    EXPECT_TRUE(waitUntil([&] { return activeModel() == row.model; })) << activeModel();
   }
 }
 
