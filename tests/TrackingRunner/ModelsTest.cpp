@@ -261,6 +261,7 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
 
   // Also one that no hint would choose, but none that the camera doesn't have.
   push<FramerateMessage>(45.0);
+  EXPECT_TRUE(diary.has("fps 45")) << "also when no model can be chosen";
   push<FramerateMessage>(500.0);
   hints.valid.clear();  // older now
   reload(std::nullopt, hints, std::nullopt);
@@ -269,7 +270,7 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   EXPECT_TRUE(waitUntil([&] { return runner->getActiveHints().empty(); }));
 }
 
-/// The hint comes to stand in the place of the tracking mode, before a frame rate that is older.
+/// The hint comes to stand in the place of the tracking mode, which the older frame rate must have passed.
 TEST_F(ModelSelectionTest, FollowsAHintThatOvertakesAFrameRate) {
   start();
   track();
@@ -280,8 +281,9 @@ TEST_F(ModelSelectionTest, FollowsAHintThatOvertakesAFrameRate) {
     reload(std::nullopt, std::vector<std::string>{"low_resource_usage"}, std::nullopt);
   }
   EXPECT_TRUE(diary.has("attributes 60"));
+  diary.clear();
   push<ReloadMessage>(true);
-  EXPECT_TRUE(diary.has("attributes 60", 2));
+  EXPECT_TRUE(diary.has("attributes 60"));
   EXPECT_EQ(diary.countOf("fps 45"), 0);
 
   // Several models don't follow hints, so a rate that is chosen meanwhile holds at once.
