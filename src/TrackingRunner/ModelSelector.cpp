@@ -200,11 +200,12 @@ void ModelSelector::startSwitch(TrackingMode mode, const ReloadMessage& wishes) 
   finishSwitch();
   state_.messages.holdModel();
   is_switching_ = true;
+  const std::string previous = archive_;
   if (wishes.archive) archive_ = *wishes.archive;
   const bool renew = wishes.thresholds.has_value();
   const bool is_new_mode = mode != wishes.archive_mode.value_or(state_.currentStatus().tracking_mode);
   const auto change = [=] {
-    switchModel(mode, renew, is_new_mode);
+    switchModel(mode, renew, is_new_mode, previous);
     is_switching_ = false;
     state_.messages.push(std::make_shared<ControlMessage<Message::Wake>>());
   };
@@ -220,11 +221,12 @@ void ModelSelector::startSwitch(TrackingMode mode, const ReloadMessage& wishes) 
   }
 }
 
-void ModelSelector::switchModel(TrackingMode mode, bool renew, bool is_new_mode) {
+void ModelSelector::switchModel(TrackingMode mode, bool renew, bool is_new_mode,
+                                const std::string& previous) {
   const std::string chosen = archive_;
   if (is_new_mode && !archiveServes(mode)) archive_.clear();
   if (!select(mode, renew))
-    archive_ = chosen;
+    archive_ = previous;  // a choice that can't run mustn't keep others from running
   else if (archive_ != chosen)
     VESK_LOG_WARN(console, "Model {} was chosen, but doesn't serve the new tracking mode: others run again",
                   chosen);

@@ -246,6 +246,18 @@ TEST_F(ModelSelectionTest, EndsTheChoiceOfAModelThatDoesNotServeANewMode) {
   }
 }
 
+TEST_F(ModelSelectionTest, ChangesTheModeAfterAModelWasChosenThatCannotRun) {
+  resources->own_models = {modelNamed("broken")};
+  start();
+  track();
+  diary.clear();
+  EXPECT_TRUE(runner->setModel("own"));
+  ASSERT_TRUE(diary.has("7 model"));
+  reload(TrackingMode::Hmd, std::nullopt, std::nullopt);
+  ASSERT_TRUE(diary.has("7 model", 2));
+  EXPECT_EQ(runner->status().tracking_mode, TrackingMode::Hmd);
+}
+
 TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   start();
   track();
