@@ -212,9 +212,6 @@ void MessageApplier::enableMultiModel(const EnableMultiModelModeMessage& message
     state_.device_ids = std::move(virtual_ids);
     single_model_ = {std::exchange(state_.active_models, std::move(models)),
                      std::exchange(state_.active_hints, {}), false};
-    // A frame rate that is chosen from now on is newer. Hints that still count then are told again.
-    for (std::vector<std::string>* hints : {&state_.hints.valid, &single_model_.hints})
-      hints->erase(std::remove_if(hints->begin(), hints->end(), qm::Hints::setsFrameRate), hints->end());
     state_.status.can_track = true;
   }
   state_.listener.onDevicesChanged();
@@ -247,10 +244,14 @@ void MessageApplier::setFrameRate(const MessageQueue::Item& message) {
     VESK_LOG_ERROR(console, "Could not set device framerate to {}", fps);
     return;
   }
-  const std::lock_guard lock(state_.mutex);
-  state_.requested_frame_rate = fps;
-  const std::vector<std::string>& hints = state_.hints.valid;
-  if (std::none_of(hints.begin(), hints.end(), qm::Hints::setsFrameRate)) state_.settings.push(message);
+  {
+    const std::lock_guard lock(state_.mutex);
+    state_.requested_frame_rate = fps;
+    // Hints about it are older, and a change when the client layer tells them again.
+    for (std::vector<std::string>* hints : {&state_.hints.requested, &state_.hints.valid})
+      hints->erase(std::remove_if(hints->begin(), hints->end(), qm::Hints::setsFrameRate), hints->end());
+  }
+  state_.settings.push(message);
 }
 
 void MessageApplier::pauseEvaluation(bool paused) {

@@ -119,8 +119,7 @@ class ReloadMessage : public ControlMessage<Message::Reload> {
         hints(std::move(hints)),
         model_preference(std::move(model_preference)),
         thresholds(std::move(thresholds)),
-        archive(std::move(archive)),
-        is_mode_newer(tracking_mode.has_value()) {}
+        archive(std::move(archive)) {}
   explicit ReloadMessage(bool force) : force(force) {}
   /// What two of them ask for that follow one another.
   ReloadMessage(const ReloadMessage& first, const ReloadMessage& second)
@@ -129,15 +128,15 @@ class ReloadMessage : public ControlMessage<Message::Reload> {
         model_preference(second.model_preference ? second.model_preference : first.model_preference),
         thresholds(second.thresholds ? second.thresholds : first.thresholds),
         archive(second.archive ? second.archive : first.archive),
-        is_mode_newer(!second.archive && (second.tracking_mode || first.is_mode_newer)),
+        archive_mode(second.archive ? first.tracking_mode : first.archive_mode),
         force(first.force || second.force) {}
 
   const std::optional<TrackingMode> tracking_mode;
   const std::optional<DeviceHints> hints;
   const std::optional<std::string> model_preference;
   const std::optional<ThresholdMap> thresholds;
-  const std::optional<std::string> archive;  ///< the one to choose from; of any when empty
-  const bool is_mode_newer = false;          ///< than the choice of an archive
+  const std::optional<std::string> archive;        ///< the one to choose from; of any when empty
+  const std::optional<TrackingMode> archive_mode;  ///< asked for before it; if none, the running one
   const bool force = false;
 };
 

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "HintResolver/HintResolver.h"
+#include "HintResolver/Hints.h"
 #include "log/Log.h"
 
 namespace vesk::tracking_runner {
@@ -149,7 +150,10 @@ bool ModelSelector::applyAttributes(const Choice& choice) const {
   state_.settings.drop(Message::Framerate);
   {
     const std::lock_guard lock(state_.mutex);
-    const bool is_hinted = attributes.framerate.locked;
+    // The user may have asked for another rate while the model was loaded.
+    const std::vector<std::string>& hints = state_.hints.valid;
+    const bool is_hinted =
+        attributes.framerate.locked && std::any_of(hints.begin(), hints.end(), qm::Hints::setsFrameRate);
     if (state_.requested_frame_rate && !is_hinted) attributes.framerate.value = state_.requested_frame_rate;
   }
   return state_.device->applySelectionAttributes(attributes);
@@ -196,11 +200,12 @@ void ModelSelector::startSwitch(TrackingMode mode, const ReloadMessage& wishes) 
   finishSwitch();
   state_.messages.holdModel();
   is_switching_ = true;
+  const std::string previous = archive_;
   if (wishes.archive) archive_ = *wishes.archive;
   const bool renew = wishes.thresholds.has_value();
-  const bool is_new_mode = wishes.is_mode_newer && mode != state_.currentStatus().tracking_mode;
+  const bool is_new_mode = mode != wishes.archive_mode.value_or(state_.currentStatus().tracking_mode);
   const auto change = [=] {
-    switchModel(mode, renew, is_new_mode);
+    switchModel(mode, renew, is_new_mode, previous);
     is_switching_ = false;
     state_.messages.push(std::make_shared<ControlMessage<Message::Wake>>());
   };
@@ -216,11 +221,12 @@ void ModelSelector::startSwitch(TrackingMode mode, const ReloadMessage& wishes) 
   }
 }
 
-void ModelSelector::switchModel(TrackingMode mode, bool renew, bool is_new_mode) {
+void ModelSelector::switchModel(TrackingMode mode, bool renew, bool is_new_mode,
+                                const std::string& previous) {
   const std::string chosen = archive_;
   if (is_new_mode && !archiveServes(mode)) archive_.clear();
   if (!select(mode, renew))
-    archive_ = chosen;
+    archive_ = previous;  // a choice that can't run mustn't keep others from running
   else if (archive_ != chosen)
     VESK_LOG_WARN(console, "Model {} was chosen, but doesn't serve the new tracking mode: others run again",
                   chosen);

@@ -54,7 +54,7 @@ class ModelSelector {
   /// Each mode has its own auto exposure. One that has none begins with the camera's usual exposure. Call it
   /// with the evaluator lock held.
   void useMode(TrackingMode mode);
-  void switchModel(TrackingMode mode, bool renew, bool is_new_mode);
+  void switchModel(TrackingMode mode, bool renew, bool is_new_mode, const std::string& previous);
   bool archiveServes(TrackingMode mode) const;
 
   RunnerState& state_;

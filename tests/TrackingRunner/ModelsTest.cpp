@@ -221,19 +221,41 @@ TEST_F(ModelSelectionTest, EndsTheChoiceOfAModelThatDoesNotServeANewMode) {
   EXPECT_EQ(runner->status().tracking_mode, TrackingMode::Hmd);
   EXPECT_EQ(modelIn(TrackingMode::Desktop), "first");
 
-  // What was asked for last counts, also when both are carried out together.
-  for (const bool is_model_last : {true, false}) {
-    reload(TrackingMode::Desktop, std::nullopt, std::nullopt);
-    ASSERT_TRUE(waitUntil([this] { return runner->status().tracking_mode == TrackingMode::Desktop; }));
+  // Also when all is carried out together: what counts is the mode that was asked for before the model.
+  struct Case {
+    std::vector<std::optional<TrackingMode>> wishes;  ///< without a mode: for the model
+    std::string model;                                ///< that runs then, in the last of the modes
+  };
+  const std::optional<TrackingMode> own;
+  for (const Case& row : {Case{{TrackingMode::Hmd, own}, "own"},
+                          {{TrackingMode::Desktop, own, TrackingMode::Hmd}, "first"},
+                          {{TrackingMode::Screentop, own, TrackingMode::Screentop}, "own"},
+                          {{own, TrackingMode::Hmd}, "first"}}) {
+    TrackingMode mode{};
     {
       const std::lock_guard lock(*frame);
-      if (!is_model_last) runner->setModel("own");
-      reload(TrackingMode::Hmd, std::nullopt, std::nullopt);
-      if (is_model_last) runner->setModel("own");
+      for (const auto& wish : row.wishes) {
+        if (wish)
+          reload(mode = *wish, std::nullopt, std::nullopt);
+        else
+          runner->setModel("own");
+      }
     }
-    ASSERT_TRUE(waitUntil([this] { return runner->status().tracking_mode == TrackingMode::Hmd; }));
-    EXPECT_TRUE(waitUntil([&] { return activeModel() == (is_model_last ? "own" : "first"); }));
+    EXPECT_TRUE(waitUntil([&] { return runner->status().tracking_mode == mode; }));
+    EXPECT_TRUE(waitUntil([&] { return activeModel() == row.model; })) << activeModel();
   }
+}
+
+TEST_F(ModelSelectionTest, ChangesTheModeAfterAModelWasChosenThatCannotRun) {
+  resources->own_models = {modelNamed("broken")};
+  start();
+  track();
+  diary.clear();
+  EXPECT_TRUE(runner->setModel("own"));
+  ASSERT_TRUE(diary.has("7 model"));
+  reload(TrackingMode::Hmd, std::nullopt, std::nullopt);
+  ASSERT_TRUE(diary.has("7 model", 2));
+  EXPECT_EQ(runner->status().tracking_mode, TrackingMode::Hmd);
 }
 
 TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
@@ -251,6 +273,7 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
 
   // Also one that no hint would choose, but none that the camera doesn't have.
   push<FramerateMessage>(45.0);
+  EXPECT_TRUE(diary.has("fps 45")) << "also when no model can be chosen";
   push<FramerateMessage>(500.0);
   hints.valid.clear();  // older now
   reload(std::nullopt, hints, std::nullopt);
@@ -259,7 +282,7 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   EXPECT_TRUE(waitUntil([&] { return runner->getActiveHints().empty(); }));
 }
 
-/// The hint comes to stand in the place of the tracking mode, before a frame rate that is older.
+/// The hint comes to stand in the place of the tracking mode, which the older frame rate must have passed.
 TEST_F(ModelSelectionTest, FollowsAHintThatOvertakesAFrameRate) {
   start();
   track();
@@ -270,8 +293,9 @@ TEST_F(ModelSelectionTest, FollowsAHintThatOvertakesAFrameRate) {
     reload(std::nullopt, std::vector<std::string>{"low_resource_usage"}, std::nullopt);
   }
   EXPECT_TRUE(diary.has("attributes 60"));
+  diary.clear();
   push<ReloadMessage>(true);
-  EXPECT_TRUE(diary.has("attributes 60", 2));
+  EXPECT_TRUE(diary.has("attributes 60"));
   EXPECT_EQ(diary.countOf("fps 45"), 0);
 
   // Several models don't follow hints, so a rate that is chosen meanwhile holds at once.
