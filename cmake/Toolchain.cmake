@@ -15,6 +15,7 @@ set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_C_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_LINK_DEPENDS_USE_LINKER OFF)  # it would link anew with each build in a folder with a space
 
 find_program(CCACHE ccache)
 if(CCACHE)
@@ -26,7 +27,7 @@ set(VESK_SANITIZE "" CACHE STRING "Sanitizers to build with: \"address,undefined
 if(VESK_SANITIZE)
   add_compile_options(-fsanitize=${VESK_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all)
   add_link_options(-fsanitize=${VESK_SANITIZE})
-  add_compile_options(-w)  # g++ sees ghosts in sanitized code of the standard library; the plain build warns
 else()
+  add_compile_options(-Wall -Wextra)  # not for the sanitizers: g++ sees ghosts in their code of the standard library
   add_compile_definitions(NDEBUG)  # the libraries' assertions work for the sanitizers, not on the road of a frame
 endif()
