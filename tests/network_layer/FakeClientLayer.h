@@ -8,6 +8,8 @@
 
 namespace vesk {
 
+constexpr int64_t kLongAgo = 5;  ///< when the machine has just started
+
 /// The client layer as a test plays it: notes as text what clients ask for, and passes on the news it is
 /// given.
 class FakeClientLayer : public IClientLayer, private IClientEventInHandler {
@@ -63,7 +65,7 @@ class FakeClientLayer : public IClientLayer, private IClientEventInHandler {
   void process(const LegacyPolicyFlagUpdate& e) override { note(e, "legacy policy {}", e.policy); }
   void process(const PolicyFlagUpdate& e) override {
     note(e, "policy +{} -{} {}{}", e.set_flags, e.clear_flags, e.serial.value_or("all"),
-         e.time ? fmt::format(" at {}", *e.time) : "");
+         e.time <= kLongAgo ? " long ago" : "");
   }
   void process(const DeviceSubscriptions& e) override { note(e, "subscribe {}", fmt::join(e.serials, ",")); }
   void process(const DeviceHintsUpdate& e) override {

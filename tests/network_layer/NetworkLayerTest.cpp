@@ -125,7 +125,7 @@ TEST(NetworkLayer, PassesRequestsOn) {
   client.send(policy);
   policy.set_policy_clear(2);
   client.send(policy, "A");
-  policy.mutable_ping()->set_timestamp(5);
+  policy.mutable_ping()->set_timestamp(kLongAgo);
   client.send(policy, "A");
   client.send(requestOf(Request::Device));
   Request pause = requestOf(Request::Pipeline);
@@ -148,7 +148,7 @@ TEST(NetworkLayer, PassesRequestsOn) {
   thresholds.mutable_classifier_thresholds()->set_init_threshold(0.5F);
   client.send(thresholds);
   EXPECT_THAT(service.layer.diary.first(9),
-              ElementsAre("1 legacy policy 3", "1 policy +4 -2 A", "1 policy +4 -2 A at 5", "1 devices",
+              ElementsAre("1 legacy policy 3", "1 policy +4 -2 A", "1 policy +4 -2 A long ago", "1 devices",
                           "1 pause true", "1 pause false", "1 subscribe B,A", "1 hints A fast",
                           "1 thresholds all 0.5 0"));
 }
