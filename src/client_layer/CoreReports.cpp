@@ -143,10 +143,7 @@ void ClientLayer::process(const CoreDeviceList& event) {
     if (is_new && !info.camera) configure_new_device(entry->second);
   }
   for (const auto& [id, client] : clients_) send_device_list(id, client.status);
-  // After the list, clients may hear of a new device's mode, also when they take it for the one before.
-  for (auto& [id, device] : devices_)
-    if (!device.need) update_tracking_mode(device.info, device.info.tracking_mode);
-  follow_wishes();
+  follow_wishes();  // after the list: this may tell clients about their new device
 }
 
 /// A device may have left and come back under another id since the last list. Its clients, who know it by its
