@@ -82,14 +82,14 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
 
   struct Client {
     ClientStatus status;
-    std::vector<uint32_t> devices;  ///< whose events it gets, the oldest subscription first
+    std::set<std::string> subscriptions;  ///< serial numbers, if it tells devices apart
+    std::vector<uint32_t> devices;        ///< whose events it gets, the oldest subscription first
 
     bool isSubscribedTo(uint32_t device_id) const;
   };
 
   /// What somebody wants of a camera for everybody, and since when.
   struct CameraRecord {
-    int64_t mode_turn = 0;
     std::optional<std::pair<float, float>> thresholds;
     int64_t thresholds_turn = 0;
     int64_t frame_rate_turn = 0;  ///< 0 unless a user has chosen one
@@ -139,7 +139,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   /// The device of a client that doesn't tell devices apart: the newest that gives hands or could. While that
   /// isn't known yet of a newer one, the client keeps what it has. When none could, it's the newest.
   std::optional<uint32_t> choose_device(const Client& client) const;
-  void subscribe_to_device(ClientId client_id, uint32_t device_id);
+  /// Gives a client the devices that it is to have, and tells it their policies.
+  void update_devices(ClientId client_id, Client& client);
   /// Does what a client wants of its device, unless somebody has wanted something else since.
   void grant(uint32_t device_id, const CameraWish& wish);
   /// Does what clients have wanted of devices that they have got since.
@@ -157,7 +158,6 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   void send_policy_flags(ClientId client_id, std::optional<uint32_t> device_id);
   uint32_t pause_resume_flag() const;
 
-  void remove_devices_except(const std::vector<DeviceInfo>& devices);
   /// Tells the device's clients what is new for them.
   void update_tracking_mode(DeviceInfo& device, TrackingMode mode);
   void configure_new_device(DeviceRecord& device);

@@ -8,9 +8,15 @@
 #include "log/Log.h"
 
 namespace vesk {
+namespace {
+
+constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFlag_ScreenTop;
+
+}  // namespace
+
 void ClientLayer::process(const ClientConnected& event) {
   const auto origin = event.device_center_origin ? ClientOrigin::DeviceCenter : ClientOrigin::PrimaryCamera;
-  const Client client{{event.multi_device_aware, event.fiducial_tracking, origin}, {}};
+  const Client client{{event.multi_device_aware, event.fiducial_tracking, origin}, {}, {}};
   const auto [entry, is_new] = clients_.try_emplace(event.client_id, client);
   if (is_new) entry->second.status.set_hints_turn("", event.time);
 }
@@ -48,17 +54,10 @@ void ClientLayer::process(const DeviceSubscriptions& event) {
   Client* client = find_client(event.client_id);
   if (!client || !client->status.multi_device_aware) return;
 
-  std::set<uint32_t> wanted;
+  const std::set<std::string> old = std::exchange(client->subscriptions, {});
   for (const std::string& serial : event.serials)
-    if (const auto device_id = find_device(serial)) wanted.insert(*device_id);
-
-  auto& devices = client->devices;
-  const auto is_unwanted = [&](uint32_t device_id) { return wanted.erase(device_id) == 0; };
-  devices.erase(std::remove_if(devices.begin(), devices.end(), is_unwanted), devices.end());
-  for (const uint32_t device_id : wanted) {
-    subscribe_to_device(event.client_id, device_id);
-    client->status.set_hints_turn(devices_.at(device_id).info.serial_number, event.time);
-  }
+    if (find_device(serial) && client->subscriptions.insert(serial).second && old.count(serial) == 0)
+      client->status.adopt_hints(serial, event.time);
 }
 
 // ---- Policies ----
@@ -66,14 +65,13 @@ void ClientLayer::process(const DeviceSubscriptions& event) {
 void ClientLayer::process(const LegacyPolicyFlagUpdate& event) {
   const Client* client = find_client(event.client_id);
   if (!client) return;
-  const uint32_t current = client->status.policy_flags("") | pause_resume_flag();
-  const bool changes = current != event.policy;
-  process(PolicyFlagUpdate(event.client_id, changes ? event.policy : 0, changes ? ~event.policy : 0, {},
-                           event.time));
+  // A mode that it was told and only repeats is no wish. Images are, so that it always gets an answer.
+  const bool same_mode = ((event.policy ^ client->status.policy_flags("")) & kModes) == 0;
+  const uint32_t wishes = same_mode ? ~kModes : ~0U;
+  process(PolicyFlagUpdate(event.client_id, event.policy & wishes, ~event.policy & wishes, {}, event.time));
 }
 
 void ClientLayer::process(const PolicyFlagUpdate& event) {
-  constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFlag_ScreenTop;
   const uint32_t set = event.set_flags;
   const uint32_t clear = event.clear_flags;
   const std::string serial = event.serial.value_or("");

@@ -58,12 +58,12 @@ void ClientStatus::set_hints(const std::string& serial, const std::vector<std::s
   state.update_hints(std::move(hints), turn);
 }
 
-void ClientStatus::adopt_hints(const std::string& serial) {
-  if (!multi_device_aware) return;
+void ClientStatus::adopt_hints(const std::string& serial, int64_t turn) {
   State& own = state(serial);
   auto hints = std::exchange(common_state_.hints, std::nullopt);
   if (hints && common_state_.hints_turn > own.hints_turn)
     own.update_hints(std::move(*hints), common_state_.hints_turn);
+  own.hints_turn = turn;
 }
 
 uint32_t ClientStatus::policy_flags(const std::string& serial) const {

@@ -59,8 +59,8 @@ class ClientStatus {
 
   std::vector<Hint> hints(const std::string& serial) const;
   void set_hints(const std::string& serial, const std::vector<std::string>& hints, int64_t turn);
-  /// The client gets the camera: what it has hinted since without naming one is meant for it.
-  void adopt_hints(const std::string& serial);
+  /// The client subscribes to the camera: what it has hinted since without naming one is meant for it.
+  void adopt_hints(const std::string& serial, int64_t turn);
   /// By their turns, the hints of a camera's clients follow one another.
   int64_t hints_turn(const std::string& serial) const { return state(serial).hints_turn; }
   void set_hints_turn(const std::string& serial, int64_t turn) { state(serial).hints_turn = turn; }

@@ -34,22 +34,38 @@ bool ClientLayer::any_subscriber(const DeviceRecord& device, Predicate wanted) c
 }
 
 std::optional<uint32_t> ClientLayer::choose_device(const Client& client) const {
+  const bool has_one = !client.devices.empty() && devices_.count(client.devices.front()) != 0;
   for (auto device = devices_.rbegin(); device != devices_.rend(); ++device) {
     const std::optional<bool> can_track = device->second.info.can_track;
-    if (!can_track && !client.devices.empty()) return client.devices.front();
+    if (!can_track && has_one) return client.devices.front();
     if (can_track.value_or(true)) return device->first;
   }
   if (devices_.empty()) return std::nullopt;
   return devices_.rbegin()->first;
 }
 
-void ClientLayer::subscribe_to_device(ClientId client_id, uint32_t device_id) {
-  auto& [status, devices] = clients_.at(client_id);
-  const DeviceInfo& device = devices_.at(device_id).info;
-  devices.push_back(device_id);
-  status.adopt_hints(device.serial_number);
-  status.set_tracking_mode(device.serial_number, device.tracking_mode);
-  send_policy_flags(client_id, device_id);
+void ClientLayer::update_devices(ClientId client_id, Client& client) {
+  auto& [status, subscriptions, devices] = client;
+  std::set<uint32_t> wanted;
+  if (status.multi_device_aware) {
+    for (const std::string& serial : std::set<std::string>(subscriptions)) {
+      if (const auto device_id = find_device(serial))
+        wanted.insert(*device_id);
+      else
+        subscriptions.erase(serial);  // a subscription ends when its device leaves
+    }
+  } else if (const auto device_id = choose_device(client)) {
+    wanted.insert(*device_id);
+  }
+
+  const auto is_unwanted = [&](uint32_t device_id) { return wanted.erase(device_id) == 0; };
+  devices.erase(std::remove_if(devices.begin(), devices.end(), is_unwanted), devices.end());
+  for (const uint32_t device_id : wanted) {
+    const DeviceInfo& device = devices_.at(device_id).info;
+    devices.push_back(device_id);
+    status.set_tracking_mode(device.serial_number, device.tracking_mode);
+    send_policy_flags(client_id, device_id);
+  }
 }
 
 void ClientLayer::grant_waiting() {
@@ -78,21 +94,15 @@ void ClientLayer::grant(uint32_t device_id, const CameraWish& wish) {
         device_id, wish.thresholds->first, wish.thresholds->second));
   }
   const TrackingMode mode = wish.tracking_mode(device.tracking_mode);
-  if (wish.turn < camera.mode_turn || (mode == device.tracking_mode && !wish.names_mode())) return;
-  camera.mode_turn = wish.turn;
+  if (wish.turn < config_.tracking_mode_time(serial) || (mode == device.tracking_mode && !wish.names_mode()))
+    return;
   device.tracking_mode = mode;
-  config_.set_tracking_mode(serial, mode);
+  config_.set_tracking_mode(serial, mode, wish.turn);
   configure(device_id, &ConfigureTracking::tracking_mode, mode);
 }
 
 void ClientLayer::follow_wishes() {
-  for (auto& [id, client] : clients_) {
-    if (client.status.multi_device_aware) continue;
-    const auto device_id = choose_device(client);
-    if (!device_id || client.isSubscribedTo(*device_id)) continue;
-    client.devices.clear();
-    subscribe_to_device(id, *device_id);
-  }
+  for (auto& [id, client] : clients_) update_devices(id, client);
   grant_waiting();
 
   for (auto& [id, device] : devices_) {
@@ -185,7 +195,8 @@ std::vector<std::string> ClientLayer::find_frame_rate_hints(const std::string& s
   for (const std::string& hint : config_.mandatory_hints()) add(hint);
   for (const std::string& hint : config_.default_hints()) add(hint);
   for (const auto& [id, client] : clients_)
-    for (const ClientStatus::Hint& hint : client.status.hints(serial)) add(hint.text);
+    for (const std::string& camera : {serial, std::string()})  // or told without naming one
+      for (const ClientStatus::Hint& hint : client.status.hints(camera)) add(hint.text);
   return {found.begin(), found.end()};
 }
 

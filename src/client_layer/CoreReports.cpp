@@ -131,7 +131,11 @@ void ClientLayer::update_tracking_mode(DeviceInfo& device, TrackingMode mode) {
 }
 
 void ClientLayer::process(const CoreDeviceList& event) {
-  remove_devices_except(event.devices);
+  std::set<uint32_t> listed;
+  for (const DeviceInfo& info : event.devices) listed.insert(info.device_id);
+  for (auto device = devices_.begin(); device != devices_.end();)
+    device = listed.count(device->first) != 0 ? std::next(device) : devices_.erase(device);
+
   for (const DeviceInfo& info : event.devices) {
     const auto [entry, is_new] = devices_.try_emplace(info.device_id);
     DeviceInfo& device = entry->second.info;
@@ -144,32 +148,6 @@ void ClientLayer::process(const CoreDeviceList& event) {
   }
   for (const auto& [id, client] : clients_) send_device_list(id, client.status);
   follow_wishes();  // after the list: this may tell clients about their new device
-}
-
-/// A device may have left and come back under another id since the last list. Its clients, who know it by its
-/// serial number, haven't noticed and keep it.
-void ClientLayer::remove_devices_except(const std::vector<DeviceInfo>& devices) {
-  std::set<uint32_t> listed;
-  std::map<std::string, uint32_t> ids;
-  for (const DeviceInfo& info : devices) {
-    listed.insert(info.device_id);
-    ids.emplace(info.serial_number, info.device_id);
-  }
-
-  for (auto device = devices_.begin(); device != devices_.end();) {
-    const auto old = device++;
-    if (listed.count(old->first) != 0) continue;
-    const auto successor = ids.find(old->second.info.serial_number);
-    for (auto& [id, client] : clients_) {
-      const auto subscription = std::find(client.devices.begin(), client.devices.end(), old->first);
-      if (subscription == client.devices.end()) continue;
-      if (successor == ids.end() || client.isSubscribedTo(successor->second))
-        client.devices.erase(subscription);
-      else
-        *subscription = successor->second;
-    }
-    devices_.erase(old);
-  }
 }
 
 void ClientLayer::configure_new_device(DeviceRecord& record) {

@@ -76,6 +76,7 @@ inline constexpr Setting<float> kLeftMaskFraction{"left_mask_fraction", 0};
 inline constexpr Setting<float> kRightMaskFraction{"right_mask_fraction", 0};
 inline constexpr Setting<int32_t> kMaskGreyLevel{"grey_level", 0};
 inline constexpr OptionalSetting<std::string> kTrackingMode{"tracking_mode"};
+inline constexpr Setting<int64_t> kTrackingModeTime{"tracking_mode_time", 0};  // microseconds since 1970
 inline constexpr OptionalSetting<double> kFps{"fps"};
 inline constexpr OptionalSetting<Value::Array> kHintsBeforeFps{"hints_before_fps"};
 

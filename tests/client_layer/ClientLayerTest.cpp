@@ -48,6 +48,10 @@ class ClientLayerTest : public testing::Test, private IClientEventOutHandler {
   void start(const std::string& settings) {
     layer.reset();
     std::ofstream(settingsFile()) << settings;
+    restart();
+  }
+  void restart() {
+    layer.reset();
     store.emplace(settingsFile());
     layer.emplace(core, *store);
     layer->start();
@@ -238,9 +242,10 @@ TEST_F(ClientLayerTest, KeepsSubscriptionsToDevicesThatComeBack) {
 
   std::vector<DeviceInfo> devices{device(2), device(5)};
   devices.back().serial_number = "S1";
+  devices.back().tracking_mode = TrackingMode::Desktop;
   report<CoreDeviceList>(devices);
   reportHands(5);
-  EXPECT_THAT(takeNews(), ElementsAre("devices [1] S2 S1", "hands [1] S1"));
+  EXPECT_THAT(takeNews(), ElementsAre("devices [1] S2 S1", "policy [1] 10 S1", "hands [1] S1"));
   EXPECT_THAT(core.takeRequests(),
               IsSupersetOf({"configure 5: images=true markers=false", "hints 5: a", "start 5"}));
 
@@ -352,6 +357,14 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
   ask<LegacyPolicyFlagUpdate>(1, 0);
   EXPECT_THAT(core.takeRequests(), ElementsAre("configure 7: Desktop"));
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -", "policy [1] 8 -"));
+  ask<PolicyFlagUpdate>(1, kHmd, 0, kNone);
+  plug({});
+  connect(4, false);
+  ask<LegacyPolicyFlagUpdate>(4, kImages);  // it doesn't know the mode yet
+  core.takeRequests();
+  plug({7});
+  EXPECT_THAT(core.takeRequests(),
+              AllOf(Contains(HasSubstr("configure 7: Hmd")), Not(Contains(HasSubstr("Desktop")))));
 }
 
 /// What a client asks of a device that it doesn't get yet comes into force when it does.
@@ -471,6 +484,21 @@ TEST_F(ClientLayerTest, LetsTheNewestWishCount) {
   plug({});
   plug({1});
   EXPECT_THAT(core.takeRequests(), Contains(HasSubstr("configure 1: Hmd"))) << "the newest is kept";
+
+  // What has been saved is as old as it was before.
+  constexpr int64_t kMillisecond = 1000;
+  const int64_t before = GetNowMicroseconds() - kMillisecond;
+  ask<PolicyFlagUpdate>(1, kScreentop, kHmd, kNone);
+  const int64_t after = GetNowMicroseconds() + kMillisecond;
+  restart();
+  connect(1, true);
+  ask<PolicyFlagUpdate>(1, kHmd, kScreentop, "S1", before);
+  plug({1});
+  core.takeRequests();
+  subscribe(1, {"S1"});
+  EXPECT_THAT(core.takeRequests(), Not(Contains(HasSubstr("Hmd"))));
+  ask<PolicyFlagUpdate>(1, kHmd, kScreentop, "S1", after);
+  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: Hmd"));
 }
 
 /// An application for one camera wants the same of each that it gets.
@@ -573,10 +601,7 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
   EXPECT_THAT(core.takeRequests(), IsSupersetOf({"hints 1: low_resource_usage, valid: "}));
 
   // After a restart, applications repeat their hints.
-  layer.reset();
-  store.emplace(settingsFile());
-  layer.emplace(core, *store);
-  layer->start();
+  restart();
   plug({1});
   connect(1, false);
   EXPECT_EQ(hint(1, {"low_resource_usage", "a"}), "hints 1: low_resource_usage a, valid: a");
@@ -594,6 +619,16 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
   subscribe(3, {"S1"});
   EXPECT_THAT(core.takeRequests(), Contains("hints 1: low_resource_usage fast_hand_motion, valid: "))
       << "repeated";
+
+  subscribe(3, {});
+  ask<DeviceHintsUpdate>(3, kNone, Hints{"fast_hand_motion"});
+  EXPECT_TRUE(layer->set_frame_rate(1, 90));
+  restart();
+  plug({1});
+  connect(3, true);
+  ask<DeviceHintsUpdate>(3, kNone, Hints{"fast_hand_motion"});
+  subscribe(3, {"S1"});
+  EXPECT_THAT(core.takeRequests(), Contains("hints 1: fast_hand_motion, valid: ")) << "repeated, too";
 }
 
 TEST_F(ClientLayerTest, SendsFramesAgainWhenACameraComesBack) {

@@ -207,15 +207,17 @@ void DeviceTable::Subscribe(const std::string& serial, bool unsubscribe_others) 
 
 void DeviceTable::ForgetModes() {
   std::vector<Wishes::Mode>& modes = context_.wishes.modes;
-  const auto is_saved = [this](const Wishes::Mode& mode) { return IsThere(mode.serial); };
+  const auto is_saved = [this](const Wishes::Mode& mode) { return IsUsed(mode.serial); };
   modes.erase(std::remove_if(modes.begin(), modes.end(), is_saved), modes.end());
 }
 
-bool DeviceTable::IsThere(const Wishes::Serial& serial) const {
+bool DeviceTable::IsUsed(const Wishes::Serial& serial) const {
   const std::lock_guard lock(mutex_);
-  if (serial) return FindListed(*serial) != 0;
-  return primary_ != 0 || std::any_of(subscribed_.begin(), subscribed_.end(),
-                                      [this](const std::string& used) { return FindListed(used) != 0; });
+  return std::any_of(devices_.begin(), devices_.end(), [&](const auto& device) {
+    const auto& [id, entry] = device;
+    const bool is_used = context_.multi_device() ? subscribed_.count(entry.serial) != 0 : id == primary_;
+    return entry.listed && is_used && (!serial || *serial == entry.serial);
+  });
 }
 
 void DeviceTable::Unsubscribe(const std::string& serial) {

@@ -74,8 +74,8 @@ class DeviceTable {
   void Subscribe(const std::string& serial, bool unsubscribe_others);
   void Unsubscribe(const std::string& serial);
   std::set<std::string> subscriptions() const;
-  /// Without a device, whether the application gets any.
-  bool IsThere(const Wishes::Serial& serial) const;
+  /// Whether the application gets that device, or any when none is named.
+  bool IsUsed(const Wishes::Serial& serial) const;
   /// Drops the wishes for tracking modes that the service has saved by now.
   void ForgetModes();
 

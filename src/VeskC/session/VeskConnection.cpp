@@ -412,7 +412,7 @@ void VeskConnection::SetPolicyFlags(const VeskDevice* device, uint64_t set, uint
   wishes.WantImages(context_->multi_device() ? about : std::nullopt, set, clear);
   if (!session) throw api_exception(eVeskRS_NotConnected);
   session->requests().SetPolicyFlags(about, static_cast<uint32_t>(set), static_cast<uint32_t>(clear));
-  if (!session->devices().IsThere(about))
+  if (!session->devices().IsUsed(about))
     wishes.WantMode(about, static_cast<uint32_t>(set), static_cast<uint32_t>(clear));
   scope.Return();
 }

@@ -29,7 +29,7 @@ struct Wishes {
   bool WantsImages(const std::string& serial) const;
   /// The service forgets with each session what it was told.
   void BeginSession();
-  /// Takes over what the policy bits say about the tracking mode of a device that isn't there.
+  /// Takes over what the policy bits say about the tracking mode of a device that the application hasn't got.
   void WantMode(const Serial& serial, uint32_t set, uint32_t clear);
 
   struct Mode {
@@ -40,7 +40,7 @@ struct Wishes {
 
   std::mutex mutex;  // guards all below; taken before any other
   std::map<std::string, KnownDevice> devices;
-  std::vector<Mode> modes;    ///< told while their device was away, the oldest first
+  std::vector<Mode> modes;    ///< told before the application had their device, the oldest first
   uint32_t last_device = 0;   ///< the newest id
   uint32_t policy_flags = 0;  ///< that the application has set last
   bool images = false;        ///< whether they are wanted of all other devices

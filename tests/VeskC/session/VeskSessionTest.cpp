@@ -354,7 +354,7 @@ TEST_F(LoggedIn, PausesOnlyWhereTheServiceLetsIt) {
   }
 }
 
-/// What was wanted of devices that were there is old by then, and the service keeps their modes.
+/// What was wanted of devices that the application had is old by then, and the service keeps their modes.
 TEST(VeskSession, RepeatsOnlyWhatARestartedServiceCantKnow) {
   Service service;
   service.Start();
@@ -373,6 +373,7 @@ TEST(VeskSession, RepeatsOnlyWhatARestartedServiceCantKnow) {
     connection.SetClassifierThresholds(device, 0, 1);
     connection.SetDeviceHints(device, hints);
   };
+  connection.SubscribeEvents("A");
   connection.SetPolicyFlags(nullptr, 2, 0, true);
   connection.SetPolicyFlags(b, 0, 2, true);
   want(a);
@@ -392,6 +393,7 @@ TEST(VeskSession, RepeatsOnlyWhatARestartedServiceCantKnow) {
     EXPECT_THAT(service.Hear(), HasSubstr(request));
   service.Say(kTwoCameras);
   EXPECT_EQ(client.Poll(), "device 1 status 1 @1");
+  connection.SubscribeEvents("B");
   service.Stop();
   while (client.Poll() != "lost") continue;
 
