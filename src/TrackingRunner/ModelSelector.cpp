@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "HintResolver/HintResolver.h"
-#include "HintResolver/Hints.h"
 #include "log/Log.h"
 
 namespace vesk::tracking_runner {
@@ -150,10 +149,7 @@ bool ModelSelector::applyAttributes(const Choice& choice) const {
   state_.settings.drop(Message::Framerate);
   {
     const std::lock_guard lock(state_.mutex);
-    // The user may have asked for another rate while the model was loaded.
-    const std::vector<std::string>& hints = state_.hints.valid;
-    const bool is_hinted =
-        attributes.framerate.locked && std::any_of(hints.begin(), hints.end(), qm::Hints::setsFrameRate);
+    const bool is_hinted = attributes.framerate.locked && !state_.frame_rate_is_newer;
     if (state_.requested_frame_rate && !is_hinted) attributes.framerate.value = state_.requested_frame_rate;
   }
   return state_.device->applySelectionAttributes(attributes);
