@@ -201,7 +201,7 @@ TEST_F(ModelSelectionTest, LoadsAModelAnewThatTakesThresholdsOnlyThen) {
   EXPECT_EQ(errorOf([this] { runner->setClassifierThresholds(0.75, 0.5); }), "has its own");
 }
 
-TEST_F(ModelSelectionTest, EndsTheChoiceOfAModelThatDoesNotServeANewMode) {
+TEST_F(ModelSelectionTest, RunsAChosenModelInItsModeAndThoseThatItServes) {
   resources->own_mode = TrackingMode::Desktop;
   start();
   track();
@@ -219,7 +219,7 @@ TEST_F(ModelSelectionTest, EndsTheChoiceOfAModelThatDoesNotServeANewMode) {
   EXPECT_EQ(modelIn({}), "own");
   EXPECT_EQ(modelIn(TrackingMode::Hmd), "first");
   EXPECT_EQ(runner->status().tracking_mode, TrackingMode::Hmd);
-  EXPECT_EQ(modelIn(TrackingMode::Desktop), "first");
+  EXPECT_EQ(modelIn(TrackingMode::Desktop), "own");
 
   // Also when all is carried out together: what counts is the mode that was asked for before the model.
   struct Case {
@@ -230,7 +230,8 @@ TEST_F(ModelSelectionTest, EndsTheChoiceOfAModelThatDoesNotServeANewMode) {
   for (const Case& row : {Case{{TrackingMode::Hmd, own}, "own"},
                           {{TrackingMode::Desktop, own, TrackingMode::Hmd}, "first"},
                           {{TrackingMode::Screentop, own, TrackingMode::Screentop}, "own"},
-                          {{own, TrackingMode::Hmd}, "first"}}) {
+                          {{own, TrackingMode::Hmd}, "first"},
+                          {{own, TrackingMode::Screentop, TrackingMode::Hmd}, "own"}}) {
     TrackingMode mode{};
     {
       const std::lock_guard lock(*frame);
@@ -256,6 +257,15 @@ TEST_F(ModelSelectionTest, ChangesTheModeAfterAModelWasChosenThatCannotRun) {
   reload(TrackingMode::Hmd, std::nullopt, std::nullopt);
   ASSERT_TRUE(diary.has("7 model", 2));
   EXPECT_EQ(runner->status().tracking_mode, TrackingMode::Hmd);
+
+  // Also when both are carried out together.
+  {
+    const std::lock_guard lock(*frame);
+    runner->setModel("own");
+    reload(TrackingMode::Screentop, std::nullopt, std::nullopt);
+  }
+  EXPECT_TRUE(waitUntil([this] { return runner->status().tracking_mode == TrackingMode::Screentop; }));
+  EXPECT_EQ(activeModel(), "first");
 }
 
 TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
