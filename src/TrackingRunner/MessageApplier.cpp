@@ -74,8 +74,6 @@ void MessageApplier::apply(const MessageQueue::Item& item) {
       return enableMultiModel(static_cast<const EnableMultiModelModeMessage&>(message));
     case Message::DisableMultiModelMode:
       return disableMultiModel();
-    case Message::Framerate:
-      return setFrameRate(item);
     case Message::FiducialsDetected:
       return markers_.report(valueOf<FiducialsDetectedMessage>(message));
     case Message::ModelEvaluationPaused:
@@ -144,6 +142,10 @@ void MessageApplier::reload(const ReloadMessage& message) {
     changed |= update(mode, message.tracking_mode);
     changed |= update(state_.hints, message.hints);
     changed |= update(state_.model_preference, message.model_preference);
+    // Told after a frame rate, the same hint about it counts again.
+    const std::vector<std::string>& hints = state_.hints.valid;
+    if (message.hints && std::any_of(hints.begin(), hints.end(), qm::Hints::setsFrameRate))
+      changed |= std::exchange(state_.frame_rate_is_newer, false);
   }
   if (changed) return models_.startSwitch(mode, message);
   // Somebody else may have asked for another one and been overtaken.
@@ -236,22 +238,6 @@ void MessageApplier::disableMultiModel() {
   state_.listener.onDevicesChanged();
   if (!hasModel()) stopTracking();  // the next start finds one
   if (single_model_.reload) reload(ReloadMessage(true));
-}
-
-void MessageApplier::setFrameRate(const MessageQueue::Item& message) {
-  const double fps = valueOf<FramerateMessage>(*message);
-  if (!state_.device->is_valid_fps(fps)) {
-    VESK_LOG_ERROR(console, "Could not set device framerate to {}", fps);
-    return;
-  }
-  {
-    const std::lock_guard lock(state_.mutex);
-    state_.requested_frame_rate = fps;
-    // Hints about it are older, and a change when the client layer tells them again.
-    for (std::vector<std::string>* hints : {&state_.hints.requested, &state_.hints.valid})
-      hints->erase(std::remove_if(hints->begin(), hints->end(), qm::Hints::setsFrameRate), hints->end());
-  }
-  state_.settings.push(message);
 }
 
 void MessageApplier::pauseEvaluation(bool paused) {

@@ -34,7 +34,6 @@ class MessageApplier {
   void switchAutoExposure();
   void enableMultiModel(const EnableMultiModelModeMessage& message);
   void disableMultiModel();
-  void setFrameRate(const MessageQueue::Item& message);
   void pauseEvaluation(bool paused);
 
   RunnerState& state_;

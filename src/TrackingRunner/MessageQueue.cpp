@@ -32,9 +32,6 @@ void MessageQueue::push(Item message) {
     // In its place: tracking mustn't start with the old model meanwhile.
     *last = std::make_shared<ReloadMessage>(static_cast<const ReloadMessage&>(**last),
                                             static_cast<const ReloadMessage&>(*message));
-  } else if (message->type() == Message::Framerate) {
-    // Hints that join what waits there are newer than this rate.
-    messages_.insert(std::find_if(messages_.begin(), messages_.end(), waitsForModel), std::move(message));
   } else {
     messages_.push_back(std::move(message));
   }

@@ -17,7 +17,7 @@ namespace vesk::tracking_runner {
 /// switches to another model, messages that would change the model again wait, and so do those about
 /// exposure, which a new tracking mode may reset. All others pass them. Changes of the model that follow one
 /// another become one: only what was asked last counts, so that clients who change their minds faster than
-/// models load keep nobody waiting. A frame rate passes them, so that hints which join them stay newer.
+/// models load keep nobody waiting.
 class MessageQueue {
  public:
   using Item = std::shared_ptr<const Message>;

@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "HintResolver/HintResolver.h"
-#include "HintResolver/Hints.h"
 #include "log/Log.h"
 
 namespace vesk::tracking_runner {
@@ -70,10 +69,19 @@ bool ModelSelector::select(TrackingMode mode, bool renew) try {
 }
 
 std::vector<ModelInfo> ModelSelector::findCandidates(TrackingMode mode) const {
-  TrackingRunner::ResourceCreator& resources = *state_.resources;
-  const auto manager =
-      archive_.empty() ? resources.createModelManager() : resources.createSpecificModelManager(archive_);
-  return manager->getPlatformModels(queryFor(*state_.device, mode));
+  const ModelQuery query = queryFor(*state_.device, mode);
+  const auto archive = openArchive();
+  if (archive && (mode == archive_.mode || archive->serves(mode))) return archive->getPlatformModels(query);
+  if (!archive_.name.empty())
+    VESK_LOG_WARN(console, "Model {} was chosen, but isn't there for tracking mode {}: others run",
+                  archive_.name, TrackingModeToString(mode));
+  return state_.resources->createModelManager()->getPlatformModels(query);
+}
+
+std::unique_ptr<IModelManager> ModelSelector::openArchive() const try {
+  return archive_.name.empty() ? nullptr : state_.resources->createSpecificModelManager(archive_.name);
+} catch (const std::exception&) {
+  return nullptr;  // it has been removed since
 }
 
 bool ModelSelector::canSelect() {
@@ -150,10 +158,7 @@ bool ModelSelector::applyAttributes(const Choice& choice) const {
   state_.settings.drop(Message::Framerate);
   {
     const std::lock_guard lock(state_.mutex);
-    // The user may have asked for another rate while the model was loaded.
-    const std::vector<std::string>& hints = state_.hints.valid;
-    const bool is_hinted =
-        attributes.framerate.locked && std::any_of(hints.begin(), hints.end(), qm::Hints::setsFrameRate);
+    const bool is_hinted = attributes.framerate.locked && !state_.frame_rate_is_newer;
     if (state_.requested_frame_rate && !is_hinted) attributes.framerate.value = state_.requested_frame_rate;
   }
   return state_.device->applySelectionAttributes(attributes);
@@ -200,12 +205,8 @@ void ModelSelector::startSwitch(TrackingMode mode, const ReloadMessage& wishes) 
   finishSwitch();
   state_.messages.holdModel();
   is_switching_ = true;
-  const std::string previous = archive_;
-  if (wishes.archive) archive_ = *wishes.archive;
-  const bool renew = wishes.thresholds.has_value();
-  const bool is_new_mode = mode != wishes.archive_mode.value_or(state_.currentStatus().tracking_mode);
   const auto change = [=] {
-    switchModel(mode, renew, is_new_mode, previous);
+    switchModel(mode, wishes);
     is_switching_ = false;
     state_.messages.push(std::make_shared<ControlMessage<Message::Wake>>());
   };
@@ -221,23 +222,17 @@ void ModelSelector::startSwitch(TrackingMode mode, const ReloadMessage& wishes) 
   }
 }
 
-void ModelSelector::switchModel(TrackingMode mode, bool renew, bool is_new_mode,
-                                const std::string& previous) {
-  const std::string chosen = archive_;
-  if (is_new_mode && !archiveServes(mode)) archive_.clear();
-  if (!select(mode, renew))
+void ModelSelector::switchModel(TrackingMode mode, const ReloadMessage& wishes) {
+  const bool renew = wishes.thresholds.has_value();
+  const Archive previous = archive_;
+  if (wishes.archive)
+    archive_ = {*wishes.archive, wishes.archive_mode.value_or(state_.currentStatus().tracking_mode)};
+  if (!select(mode, renew) && wishes.archive) {
     archive_ = previous;  // a choice that can't run mustn't keep others from running
-  else if (archive_ != chosen)
-    VESK_LOG_WARN(console, "Model {} was chosen, but doesn't serve the new tracking mode: others run again",
-                  chosen);
+    select(mode, renew);
+  }
   // Also when the old model stays: whoever asked for another tracking mode hears which one holds.
   state_.reportStatus(TrackingRunner::StatusReason::ModelSelected);
-}
-
-bool ModelSelector::archiveServes(TrackingMode mode) const try {
-  return archive_.empty() || state_.resources->createSpecificModelManager(archive_)->serves(mode);
-} catch (const std::exception&) {
-  return false;  // it has been removed since
 }
 
 std::unique_ptr<IEvaluator> loadForMultiModel(const RunnerState& state, const MultiModelEntry& entry) {

@@ -37,13 +37,20 @@ class ModelSelector {
   void finishSwitch() { thread_.join(); }
 
  private:
+  /// The one that a user has chosen, if any: then it has a name.
+  struct Archive {
+    std::string name;
+    TrackingMode mode{};  ///< that it was chosen in
+  };
   struct Choice {
     ModelInfo model;
     std::vector<std::string> hints;  ///< those that were accepted
     SelectionAttributes attributes;
   };
 
+  /// Those of the chosen archive in the mode that it was chosen in and in those that it serves, else all.
   std::vector<ModelInfo> findCandidates(TrackingMode mode) const;
+  std::unique_ptr<IModelManager> openArchive() const;
   std::optional<Choice> choose(const std::vector<ModelInfo>& candidates);
   bool use(const Choice& choice, TrackingMode mode, bool renew);
   bool isRunning(const ModelInfo& model) const;
@@ -54,12 +61,11 @@ class ModelSelector {
   /// Each mode has its own auto exposure. One that has none begins with the camera's usual exposure. Call it
   /// with the evaluator lock held.
   void useMode(TrackingMode mode);
-  void switchModel(TrackingMode mode, bool renew, bool is_new_mode, const std::string& previous);
-  bool archiveServes(TrackingMode mode) const;
+  void switchModel(TrackingMode mode, const ReloadMessage& wishes);
 
   RunnerState& state_;
   std::optional<double> own_frame_rate_;  ///< of the device, without hints
-  std::string archive_;                   ///< the one to choose from, if not empty
+  Archive archive_;
   std::atomic<bool> is_switching_ = false;
   platform::Thread thread_;
 };

@@ -76,7 +76,8 @@ struct RunnerState {
   std::optional<std::string> model_preference;
   ThresholdMap thresholds;                     ///< of clients
   bool has_thresholds = false;                 ///< The running model was loaded with some.
-  std::optional<double> requested_frame_rate;  ///< by the user; valid hints weigh more
+  std::optional<double> requested_frame_rate;  ///< by the user
+  bool frame_rate_is_newer = false;            ///< than hints about it, which else weigh more
 
  private:
   std::atomic<bool> broken_device_reported_ = false;

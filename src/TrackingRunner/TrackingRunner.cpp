@@ -150,6 +150,19 @@ bool TrackingRunner::unsetDeviceTransform() {
   return device_->unset_device_transform();
 }
 
+void TrackingRunner::setFrameRate(double fps) {
+  if (!device_->is_valid_fps(fps)) {
+    VESK_LOG_ERROR(console, "Could not set device framerate to {}", fps);
+    return;
+  }
+  {
+    const std::lock_guard lock(state_->mutex);
+    state_->requested_frame_rate = fps;
+    state_->frame_rate_is_newer = true;
+  }
+  state_->settings.push(std::make_shared<tracking_runner::FramerateMessage>(fps));
+}
+
 void TrackingRunner::setClassifierThresholds(double init, double kill) {
   if (state_->isMultiModel()) throw std::runtime_error("Operation unsupported when in multi-model mode");
   {

@@ -163,6 +163,8 @@ class TrackingRunner {
   /// `transform` places the device, seen from `origin`. Throws when the device can't be placed.
   bool setDeviceTransform(const Eigen::Matrix4f& transform, CoordinateFrame origin);
   bool unsetDeviceTransform();
+  /// Holds until a newer hint sets another one. Without effect when the device doesn't have it.
+  void setFrameRate(double fps);
   void setClassifierThresholds(double init, double kill);
   ModelScores getModelScores() const;
 

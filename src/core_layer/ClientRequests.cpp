@@ -69,7 +69,7 @@ void CoreLayer::process(const ConfigureTracking& event) {
   if (event.auto_exposure_enabled) push<AutoexposureEnabledMessage>(runner);
   // The model selection reads the setting itself.
   if (event.frame_subtraction) push<ReloadMessage>(runner, true);
-  pushIfSet<FramerateMessage>(runner, event.frame_rate);
+  if (event.frame_rate) runner.setFrameRate(*event.frame_rate);
   pushIfSet<ISPEnabledMessage>(runner, event.isp_enabled);
   pushIfSet<ModelEvaluationPausedMessage>(runner, event.model_evaluation_paused);
   pushIfSet<FiducialTrackerStateMessage>(runner, event.fiducial_tracking);

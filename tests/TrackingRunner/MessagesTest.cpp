@@ -18,7 +18,7 @@ TEST_F(TrackingRunnerTest, AppliesChangesBetweenFramesAndReportsThem) {
   EXPECT_TRUE(diary.has("7 auto exposure"));
   push<ISPEnabledMessage>(true);
   EXPECT_TRUE(diary.has("isp true"));
-  push<FramerateMessage>(60.0);
+  runner->setFrameRate(60);
   EXPECT_TRUE(diary.has("fps 60"));
   push<ModelEvaluationPausedMessage>(true);
   EXPECT_TRUE(diary.has("paused true"));

@@ -201,7 +201,7 @@ TEST_F(ModelSelectionTest, LoadsAModelAnewThatTakesThresholdsOnlyThen) {
   EXPECT_EQ(errorOf([this] { runner->setClassifierThresholds(0.75, 0.5); }), "has its own");
 }
 
-TEST_F(ModelSelectionTest, EndsTheChoiceOfAModelThatDoesNotServeANewMode) {
+TEST_F(ModelSelectionTest, RunsAChosenModelInItsModeAndThoseThatItServes) {
   resources->own_mode = TrackingMode::Desktop;
   start();
   track();
@@ -219,7 +219,7 @@ TEST_F(ModelSelectionTest, EndsTheChoiceOfAModelThatDoesNotServeANewMode) {
   EXPECT_EQ(modelIn({}), "own");
   EXPECT_EQ(modelIn(TrackingMode::Hmd), "first");
   EXPECT_EQ(runner->status().tracking_mode, TrackingMode::Hmd);
-  EXPECT_EQ(modelIn(TrackingMode::Desktop), "first");
+  EXPECT_EQ(modelIn(TrackingMode::Desktop), "own");
 
   // Also when all is carried out together: what counts is the mode that was asked for before the model.
   struct Case {
@@ -230,7 +230,8 @@ TEST_F(ModelSelectionTest, EndsTheChoiceOfAModelThatDoesNotServeANewMode) {
   for (const Case& row : {Case{{TrackingMode::Hmd, own}, "own"},
                           {{TrackingMode::Desktop, own, TrackingMode::Hmd}, "first"},
                           {{TrackingMode::Screentop, own, TrackingMode::Screentop}, "own"},
-                          {{own, TrackingMode::Hmd}, "first"}}) {
+                          {{own, TrackingMode::Hmd}, "first"},
+                          {{own, TrackingMode::Screentop, TrackingMode::Hmd}, "own"}}) {
     TrackingMode mode{};
     {
       const std::lock_guard lock(*frame);
@@ -256,13 +257,22 @@ TEST_F(ModelSelectionTest, ChangesTheModeAfterAModelWasChosenThatCannotRun) {
   reload(TrackingMode::Hmd, std::nullopt, std::nullopt);
   ASSERT_TRUE(diary.has("7 model", 2));
   EXPECT_EQ(runner->status().tracking_mode, TrackingMode::Hmd);
+
+  // Also when both are carried out together.
+  {
+    const std::lock_guard lock(*frame);
+    runner->setModel("own");
+    reload(TrackingMode::Screentop, std::nullopt, std::nullopt);
+  }
+  EXPECT_TRUE(waitUntil([this] { return runner->status().tracking_mode == TrackingMode::Screentop; }));
+  EXPECT_EQ(activeModel(), "first");
 }
 
 TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   start();
   track();
   EXPECT_TRUE(diary.has("attributes 90"));
-  push<FramerateMessage>(60.0);
+  runner->setFrameRate(60);
   push<ReloadMessage>(true);
   EXPECT_TRUE(diary.has("attributes 60"));
   diary.clear();
@@ -272,9 +282,9 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   EXPECT_TRUE(waitUntil([&] { return runner->getActiveHints() == hints.valid; }));
 
   // Also one that no hint would choose, but none that the camera doesn't have.
-  push<FramerateMessage>(45.0);
+  runner->setFrameRate(45);
   EXPECT_TRUE(diary.has("fps 45")) << "also when no model can be chosen";
-  push<FramerateMessage>(500.0);
+  runner->setFrameRate(500);
   hints.valid.clear();  // older now
   reload(std::nullopt, hints, std::nullopt);
   EXPECT_TRUE(diary.has("attributes 45"));
@@ -282,14 +292,14 @@ TEST_F(ModelSelectionTest, KeepsTheFrameRateThatTheUserHasChosen) {
   EXPECT_TRUE(waitUntil([&] { return runner->getActiveHints().empty(); }));
 }
 
-/// The hint comes to stand in the place of the tracking mode, which the older frame rate must have passed.
-TEST_F(ModelSelectionTest, FollowsAHintThatOvertakesAFrameRate) {
+/// The hint is carried out with the tracking mode, which is older than the frame rate.
+TEST_F(ModelSelectionTest, FollowsAHintThatIsNewerThanAFrameRate) {
   start();
   track();
   {
     const std::lock_guard lock(*frame);
     reload(TrackingMode::Hmd, std::nullopt, std::nullopt);
-    push<FramerateMessage>(45.0);
+    runner->setFrameRate(45);
     reload(std::nullopt, std::vector<std::string>{"low_resource_usage"}, std::nullopt);
   }
   EXPECT_TRUE(diary.has("attributes 60"));
@@ -301,12 +311,20 @@ TEST_F(ModelSelectionTest, FollowsAHintThatOvertakesAFrameRate) {
   // Several models don't follow hints, so a rate that is chosen meanwhile holds at once.
   runner->pushMessage(runner->loadMultiModel({{21, 7, "own", {}}, {22, 7, "own", {}}}));
   ASSERT_TRUE(diary.has("devices changed"));
-  push<FramerateMessage>(45.0);
+  runner->setFrameRate(45);
   EXPECT_TRUE(diary.has("fps 45"));
+
+  // Then the camera is told everything anew, also a hint that is newer than the rate.
+  runner->disableMultiModel();
+  ASSERT_TRUE(diary.has("devices changed", 2));
+  diary.clear();
+  runner->setFrameRate(45);
+  reload(std::nullopt, std::vector<std::string>{"low_resource_usage"}, std::nullopt);
+  EXPECT_TRUE(diary.has("attributes 60"));
 }
 
-/// The frame rate passes the hint that waits for the switch to an earlier model. The exposure waits, too: the
-/// tracking mode resets it.
+/// The frame rate weighs more than the hint that the model is loaded for. The exposure waits: the tracking
+/// mode resets it.
 TEST_F(ModelSelectionTest, FollowsTheUserWhoAsksWhileTheModelChanges) {
   start();
   track();
@@ -316,10 +334,9 @@ TEST_F(ModelSelectionTest, FollowsTheUserWhoAsksWhileTheModelChanges) {
     wait.wait();
   };
   DeviceHints hints(std::vector<std::string>{"fast_hand_motion"});
-  reload(TrackingMode::Hmd, std::nullopt, std::nullopt);
+  reload(TrackingMode::Hmd, hints, std::nullopt);
   ASSERT_TRUE(diary.has("search"));
-  reload(std::nullopt, hints, std::nullopt);
-  push<FramerateMessage>(60.0);
+  runner->setFrameRate(60);
   hints.valid.clear();
   reload(std::nullopt, hints, std::nullopt);
   push<ExposureMessage>(Exposure{200, true});

@@ -35,7 +35,7 @@ void wish(TrackingRunner& runner, int number) {
     case 8:
       return runner.setClassifierThresholds(0.5, number);
     case 9:
-      return runner.pushMessage(std::make_shared<FramerateMessage>(number % 120));
+      return runner.setFrameRate(number % 120);
   }
 }
 

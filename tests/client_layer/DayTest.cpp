@@ -71,8 +71,13 @@ class DayResources : public DiaryResources {
 struct CameraSettings {
   TrackingMode mode = TrackingMode::Desktop;
   double frame_rate = 90;
-  bool is_unsure = false;  ///< its hands are surer than the thresholds ask for
-  bool has_own_model = false;
+  bool is_unsure = false;                      ///< its hands are surer than the thresholds ask for
+  std::optional<TrackingMode> own_model_mode;  ///< in which somebody has chosen it
+
+  const char* model() const {
+    const bool serves = mode == TrackingMode::Desktop || mode == own_model_mode;
+    return own_model_mode && serves ? "own" : "first";
+  }
 };
 
 struct Application {
@@ -115,7 +120,7 @@ class DayTest : public testing::Test, private IClientEventOutHandler {
   void forget(uint32_t id) {
     cameras.erase(id);
     recorded.erase(id);
-    settings[id].has_own_model = false;
+    settings[id].own_model_mode.reset();
     for (auto& [client, application] : applications) application.devices.erase(id);
   }
   void endPlayback(uint32_t id) {
@@ -184,9 +189,7 @@ class DayTest : public testing::Test, private IClientEventOutHandler {
     if (applications.count(client) == 0) return;
     const auto ids = devicesOf(applications[client]);
     if (ids.empty()) return;
-    for (const uint32_t id : ids)
-      if (std::exchange(settings[id].mode, mode) != mode && mode != TrackingMode::Desktop)
-        settings[id].has_own_model = false;  // which serves only desktops
+    for (const uint32_t id : ids) settings[id].mode = mode;
     const uint32_t flag = mode == TrackingMode::Hmd ? eVeskPolicyFlag_HeadMountedTracking : 0;
     ask<PolicyFlagUpdate>(client, flag, eVeskPolicyFlag_HeadMountedTracking - flag, std::nullopt);
     check(fmt::format("{} wants mode {}", client, TrackingModeToString(mode)));
@@ -202,7 +205,7 @@ class DayTest : public testing::Test, private IClientEventOutHandler {
   void chooseModel(uint32_t id) {
     if (cameras.count(id) == 0 || !cameras[id]->has_model) return;
     EXPECT_TRUE(core.SetModel(id, "own"));
-    settings[id].has_own_model = true;
+    settings[id].own_model_mode = settings[id].mode;
     check(fmt::format("somebody chooses a model for {}", id));
   }
   void chooseFrameRate(uint32_t id, double fps) {
@@ -254,8 +257,8 @@ class DayTest : public testing::Test, private IClientEventOutHandler {
       for (const auto& [turn, words] : wishes)
         for (const std::string& hint : words) hints += " " + hint;
       const CameraSettings& set = settings.at(id);
-      table[fmt::format("camera {}", id)] = describe(camera->version, users.size(), hints, set.frame_rate,
-                                                     isOn(id), set.mode, set.has_own_model ? "own" : "first");
+      table[fmt::format("camera {}", id)] =
+          describe(camera->version, users.size(), hints, set.frame_rate, isOn(id), set.mode, set.model());
     }
     return table;
   }
