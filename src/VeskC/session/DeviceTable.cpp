@@ -205,19 +205,13 @@ void DeviceTable::Subscribe(const std::string& serial, bool unsubscribe_others) 
   if (context_.wishes.devices.count(serial) != 0) subscribed_.insert(serial);
 }
 
-void DeviceTable::ForgetModes() {
-  std::vector<Wishes::Mode>& modes = context_.wishes.modes;
-  const auto is_saved = [this](const Wishes::Mode& mode) { return IsUsed(mode.serial); };
-  modes.erase(std::remove_if(modes.begin(), modes.end(), is_saved), modes.end());
-}
-
-bool DeviceTable::IsUsed(const Wishes::Serial& serial) const {
+void DeviceTable::NoteUse(int64_t time) const {
   const std::lock_guard lock(mutex_);
-  return std::any_of(devices_.begin(), devices_.end(), [&](const auto& device) {
-    const auto& [id, entry] = device;
+  for (const auto& [id, entry] : devices_) {
     const bool is_used = context_.multi_device() ? subscribed_.count(entry.serial) != 0 : id == primary_;
-    return entry.listed && is_used && (!serial || *serial == entry.serial);
-  });
+    int64_t& used_until = context_.wishes.devices[entry.serial].used_until;
+    used_until = entry.listed && is_used ? KnownDevice::kStill : std::min(used_until, time);
+  }
 }
 
 void DeviceTable::Unsubscribe(const std::string& serial) {

@@ -74,10 +74,8 @@ class DeviceTable {
   void Subscribe(const std::string& serial, bool unsubscribe_others);
   void Unsubscribe(const std::string& serial);
   std::set<std::string> subscriptions() const;
-  /// Whether the application gets that device, or any when none is named.
-  bool IsUsed(const Wishes::Serial& serial) const;
-  /// Drops the wishes for tracking modes that the service has saved by now.
-  void ForgetModes();
+  /// Tells the wishes which devices the application has had until that time.
+  void NoteUse(int64_t time) const;
 
  private:
   struct Entry {

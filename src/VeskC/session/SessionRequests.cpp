@@ -65,7 +65,8 @@ void SessionRequests::Begin() {
   wishes_.BeginSession();
   policy_flags_ = wishes_.policy_flags | (wishes_.images ? eVeskPolicyFlag_Images : 0);
   if (wishes_.images_told) SetPolicyFlags({}, eVeskPolicyFlag_Images, 0);
-  for (const Wishes::Mode& mode : wishes_.modes) SetPolicyFlags(mode.serial, mode.set, mode.clear, mode.time);
+  for (const Wishes::Mode& mode : wishes_.modes)
+    if (wishes_.IsWaiting(mode)) SetPolicyFlags(mode.serial, mode.set, mode.clear, mode.time);
   RequestDeviceList();
 }
 

@@ -7,6 +7,7 @@
 #include "DataStructures/Version.h"
 #include "IPCClient/LocalIPCClient.h"
 #include "IPCClient/NetIPCClient.h"
+#include "Metrics/Clock.h"
 #include "VeskC/session/CalibrationQueries.h"
 #include "VeskC/session/ConnectionContext.h"
 #include "VeskC/session/ParseVersion.h"
@@ -412,8 +413,8 @@ void VeskConnection::SetPolicyFlags(const VeskDevice* device, uint64_t set, uint
   wishes.WantImages(context_->multi_device() ? about : std::nullopt, set, clear);
   if (!session) throw api_exception(eVeskRS_NotConnected);
   session->requests().SetPolicyFlags(about, static_cast<uint32_t>(set), static_cast<uint32_t>(clear));
-  if (!session->devices().IsUsed(about))
-    wishes.WantMode(about, static_cast<uint32_t>(set), static_cast<uint32_t>(clear));
+  session->devices().NoteUse(GetNowMicroseconds());
+  wishes.WantMode(about, static_cast<uint32_t>(set), static_cast<uint32_t>(clear));
   scope.Return();
 }
 

@@ -326,7 +326,7 @@ std::vector<DeviceTable::Change> VeskSession::UpdateDevices(const std::vector<co
   const std::lock_guard lock(wishes.mutex);
   const std::set<std::string> subscribed = devices_.subscriptions();
   auto changes = devices_.Update(list);
-  devices_.ForgetModes();
+  devices_.NoteUse(receive_time_);
   const bool resubscribe = std::any_of(changes.begin(), changes.end(), [&](const auto& change) {
     const bool comes_or_goes =
         change.kind == DeviceTable::Change::Attached || change.kind == DeviceTable::Change::Lost;
@@ -397,7 +397,7 @@ template <typename Change>
 void VeskSession::ChangeSubscriptions(Change change) {
   const std::set<std::string> old = devices_.subscriptions();
   change();
-  devices_.ForgetModes();
+  devices_.NoteUse(GetNowMicroseconds());
   try {
     SendSubscriptions(old);
   } catch (const api_exception& failure) {

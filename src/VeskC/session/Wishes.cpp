@@ -29,6 +29,8 @@ void Wishes::BeginSession() {
   // Where devices differ, each is told by itself.
   images_told = images && std::none_of(devices.begin(), devices.end(),
                                        [](const auto& entry) { return entry.second.images == false; });
+  const int64_t now = GetNowMicroseconds();
+  for (auto& [serial, device] : devices) device.used_until = std::min(device.used_until, now);
 }
 
 void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear) {
@@ -42,6 +44,13 @@ void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear) {
   };
   modes.erase(std::remove_if(modes.begin(), modes.end(), is_outdated), modes.end());
   modes.push_back({serial, set, clear, GetNowMicroseconds()});
+}
+
+bool Wishes::IsWaiting(const Mode& mode) const {
+  return std::none_of(devices.begin(), devices.end(), [&](const auto& device) {
+    const auto& [serial, known] = device;
+    return (!mode.serial || *mode.serial == serial) && known.used_until >= mode.time;
+  });
 }
 
 }  // namespace vesk

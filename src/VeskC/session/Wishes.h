@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -11,8 +12,11 @@ namespace vesk {
 
 /// A device that the service has listed at some time.
 struct KnownDevice {
+  static constexpr int64_t kStill = std::numeric_limits<int64_t>::max();
+
   uint32_t id = 0;             ///< for the application, until the device leaves
   std::optional<bool> images;  ///< whether they are wanted of this one, if the application has said so
+  int64_t used_until = 0;      ///< when the application last had it
 };
 
 /// What an application wants of the service's devices, and which ones it knows.
@@ -29,18 +33,20 @@ struct Wishes {
   bool WantsImages(const std::string& serial) const;
   /// The service forgets with each session what it was told.
   void BeginSession();
-  /// Takes over what the policy bits say about the tracking mode of a device that the application hasn't got.
-  void WantMode(const Serial& serial, uint32_t set, uint32_t clear);
 
   struct Mode {
     Serial serial;
     uint32_t set, clear;  ///< policy bits
     int64_t time;         ///< when it was told
   };
+  /// Takes over what the policy bits say about the tracking mode.
+  void WantMode(const Serial& serial, uint32_t set, uint32_t clear);
+  /// Whether the application hasn't had the device since, so that the service can't have saved the mode.
+  bool IsWaiting(const Mode& mode) const;
 
   std::mutex mutex;  // guards all below; taken before any other
   std::map<std::string, KnownDevice> devices;
-  std::vector<Mode> modes;    ///< told before the application had their device, the oldest first
+  std::vector<Mode> modes;    ///< the newest for each device, the oldest first
   uint32_t last_device = 0;   ///< the newest id
   uint32_t policy_flags = 0;  ///< that the application has set last
   bool images = false;        ///< whether they are wanted of all other devices
