@@ -214,10 +214,7 @@ void CoreLayer::finishChanges(uint32_t device_id) {
 }
 
 void CoreLayer::finishReports() {
-  struct Mark : CoreEventOut {
-    void accept(ICoreEventOutHandler&) const override {}
-  };
-  waitFor<Mark>([this](auto last) { core_out_.push(std::move(last)); });
+  waitFor<CoreWake>([this](auto last) { core_out_.push(std::move(last)); });
 }
 
 bool CoreLayer::SetImmersed(uint32_t device_id, bool immersed) {
