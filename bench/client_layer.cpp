@@ -21,6 +21,7 @@ struct Core : ICoreLayer {
   std::shared_ptr<const CoreEventOut> PopOutputEvent(std::chrono::milliseconds timeout) override {
     return reports.pop(timeout);
   }
+  void EndWait() override {}
   void PushInputEvent(std::shared_ptr<const CoreEventIn>) override {}
 
   EventQueue<const CoreEventOut> reports{"core_out"};

@@ -44,6 +44,7 @@ std::shared_ptr<const ClientEventOut> ClientLayer::PopOutputEvent(std::chrono::m
 
 void ClientLayer::PushInputEvent(std::shared_ptr<const ClientEventIn> event) {
   input_queue_.push(std::move(event));
+  core_layer_.EndWait();
 }
 
 // ---- The worker ----

@@ -80,6 +80,11 @@ std::shared_ptr<const CoreEventOut> CoreLayer::PopOutputEvent(std::chrono::milli
   return core_out_.pop(timeout);
 }
 
+/// Nobody waits while there are reports, and so clients that ask a lot don't put more before the next frames.
+void CoreLayer::EndWait() {
+  if (core_out_.size() == 0) core_out_.push(std::make_shared<CoreWake>());
+}
+
 void CoreLayer::PushInputEvent(std::shared_ptr<const CoreEventIn> event) { core_in_.push(std::move(event)); }
 
 void CoreLayer::handleEvents() {

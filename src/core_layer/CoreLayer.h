@@ -56,6 +56,7 @@ class CoreLayer final : public ICoreLayer,
   bool hasFailed() const { return failed_; }
 
   std::shared_ptr<const CoreEventOut> PopOutputEvent(std::chrono::milliseconds timeout) override;
+  void EndWait() override;
   void PushInputEvent(std::shared_ptr<const CoreEventIn> event) override;
 
   // Devices

@@ -148,6 +148,7 @@ std::optional<ModelScores> CoreLayer::GetModelScores(uint32_t device_id) const {
 bool CoreLayer::SetModel(uint32_t device_id, const std::string& model_name) {
   if (model_name.empty()) throw std::runtime_error("Model name is empty");
   requireSingleModel(device_id);
+  finishChanges(device_id);  // a tracking mode that was asked for before chooses its own model
   return found(findRunner(device_id), device_id)->setModel(model_name);
 }
 
@@ -214,10 +215,7 @@ void CoreLayer::finishChanges(uint32_t device_id) {
 }
 
 void CoreLayer::finishReports() {
-  struct Mark : CoreEventOut {
-    void accept(ICoreEventOutHandler&) const override {}
-  };
-  waitFor<Mark>([this](auto last) { core_out_.push(std::move(last)); });
+  waitFor<CoreWake>([this](auto last) { core_out_.push(std::move(last)); });
 }
 
 bool CoreLayer::SetImmersed(uint32_t device_id, bool immersed) {

@@ -539,8 +539,13 @@ TEST_F(ClientLayerTest, KeepsFewWishesForInventedCameras) {
 TEST_F(ClientLayerTest, AnswersManyRequestsWhileNoCameraReports) {
   connect(1, true);
   const auto start = std::chrono::steady_clock::now();
-  for (int i = 0; i < 400; ++i) layer->PushInputEvent(std::make_shared<PolicyFlagUpdate>(1, 0, 0, kNone));
+  const auto question = std::make_shared<PolicyFlagUpdate>(1, 0, 0, kNone);
+  for (int i = 0; i < 400; ++i) layer->PushInputEvent(question);
   for (int i = 0; i < 400; ++i) ASSERT_TRUE(layer->PopOutputEvent(std::chrono::seconds(20)));
+  for (int i = 0; i < 400; ++i) {
+    layer->PushInputEvent(question);
+    ASSERT_TRUE(layer->PopOutputEvent(std::chrono::seconds(20)));
+  }
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));  // 20 s if each had a turn
 }
 
@@ -995,6 +1000,7 @@ TEST(ClientLayer, GivesUpAtTheThirdError) {
       ++errors;
       throw std::runtime_error("broken");
     }
+    void EndWait() override {}
     void PushInputEvent(std::shared_ptr<const CoreEventIn>) override {}
     std::atomic<int> errors = 0;
   } core;

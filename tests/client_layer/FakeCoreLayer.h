@@ -24,6 +24,9 @@ class FakeCoreLayer final : public ICoreLayer, private ICoreEventInHandler {
   std::shared_ptr<const CoreEventOut> PopOutputEvent(std::chrono::milliseconds timeout) override {
     return reports_.pop(timeout);
   }
+  void EndWait() override {
+    if (reports_.size() == 0) report<CoreWake>();
+  }
   void PushInputEvent(std::shared_ptr<const CoreEventIn> event) override {
     const std::lock_guard lock(mutex_);
     event->accept(*this);

@@ -120,12 +120,18 @@ TEST_F(CoreLayerTest, PassesOnWhatClientsWant) {
   EXPECT_TRUE(diary.has("gain 2147483647"));
   EXPECT_FALSE(core->SetGain(1, std::nan("")));
 
-  diary.clear();
-  wish = std::make_shared<ConfigureTracking>(1);
-  wish->camera_orientation = CameraOrientation::FixedNormal;
-  core->PushInputEvent(wish);
+  const auto turn = [&](CameraOrientation orientation) {
+    diary.clear();
+    wish = std::make_shared<ConfigureTracking>(1);
+    wish->camera_orientation = orientation;
+    core->PushInputEvent(wish);
+  };
+  turn(CameraOrientation::FixedNormal);
   EXPECT_TRUE(core->SetDeviceTransform(1, Eigen::Matrix4f::Identity(), CoordinateFrame::CamZero));
   EXPECT_GE(diary.countOf("orientation fixed-normal"), 1) << "before the device was placed";
+  turn(CameraOrientation::FixedInverted);
+  EXPECT_TRUE(core->SetModel(1, "own"));
+  EXPECT_GE(diary.countOf("orientation fixed-inverted"), 1) << "before the model was chosen";
 
   push<StopTracking>(1);
   EXPECT_TRUE(next<TrackingStatus>([](const auto& status) { return !status.tracking; }));

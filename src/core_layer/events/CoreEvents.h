@@ -128,6 +128,11 @@ class CoreEventOut : public Event {
 template <typename Self>
 using CoreReport = Visitable<Self, CoreEventOut, ICoreEventOutHandler>;
 
+/// Reports nothing. Whoever waits for reports is to look at what else there is.
+struct CoreWake : CoreEventOut {
+  void accept(ICoreEventOutHandler&) const override {}
+};
+
 /// The state of a device's tracking, whenever it has changed.
 struct TrackingStatus final : CoreReport<TrackingStatus> {
   uint32_t device_id = 0;
