@@ -180,7 +180,10 @@ broadcast_server::broadcast_server() : endpoint_(std::make_unique<Endpoint>()) {
   endpoint.set_reuse_addr(true);
   endpoint.set_tcp_pre_bind_handler([](const auto& acceptor) { return closeOnExec(*acceptor); });
   endpoint.set_tcp_pre_init_handler([this](const Connection& client) {
-    closeOnExec(endpoint_->get_con_from_hdl(client)->get_raw_socket());
+    auto& socket = endpoint_->get_con_from_hdl(client)->get_raw_socket();
+    closeOnExec(socket);
+    std::error_code ignored;                                    // it may have gone already
+    socket.set_option(asio::ip::tcp::no_delay(true), ignored);  // an answer doesn't wait for what went before
   });
 
   endpoint.set_validate_handler([this](const Connection& client) {
