@@ -84,21 +84,26 @@ void ClientLayer::grant_waiting() {
 }
 
 void ClientLayer::grant(uint32_t device_id, const CameraWish& wish) {
-  DeviceRecord& device = devices_.at(device_id);
+  const DeviceRecord& device = devices_.at(device_id);
   const std::string& serial = device.info.serial_number;
   CameraRecord& camera = cameras_[serial];
-  if (wish.thresholds && wish.turn >= camera.thresholds_turn) {
+  const TrackingMode mode = wish.tracking_mode(device.tracking_mode);
+  const bool sets_mode =
+      wish.turn >= config_.tracking_mode_time(serial) && (mode != device.tracking_mode || wish.names_mode());
+  const bool sets_thresholds = wish.thresholds && wish.turn >= camera.thresholds_turn;
+
+  if (sets_mode) config_.set_tracking_mode(serial, mode, wish.turn);
+  if (sets_thresholds) {
     camera.thresholds_turn = wish.turn;
     camera.thresholds = wish.thresholds;
-    core_layer_.PushInputEvent(std::make_shared<ClassifierThresholdsCoreEvent>(
-        device_id, wish.thresholds->first, wish.thresholds->second));
   }
-  const TrackingMode mode = wish.tracking_mode(device.tracking_mode);
-  if (wish.turn < config_.tracking_mode_time(serial) || (mode == device.tracking_mode && !wish.names_mode()))
-    return;
-  device.tracking_mode = mode;
-  config_.set_tracking_mode(serial, mode, wish.turn);
-  configure(device_id, &ConfigureTracking::tracking_mode, mode);
+  for (auto& [id, same] : devices_) {  // a playback may have the serial number of its camera
+    if (same.info.serial_number != serial) continue;
+    if (sets_mode) configure(id, &ConfigureTracking::tracking_mode, same.tracking_mode = mode);
+    if (sets_thresholds)
+      core_layer_.PushInputEvent(std::make_shared<ClassifierThresholdsCoreEvent>(id, wish.thresholds->first,
+                                                                                 wish.thresholds->second));
+  }
 }
 
 void ClientLayer::follow_wishes() {

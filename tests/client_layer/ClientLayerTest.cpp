@@ -501,6 +501,19 @@ TEST_F(ClientLayerTest, LetsTheNewestWishCount) {
   EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: Hmd"));
 }
 
+/// What is told of a playback that has its camera's serial number holds for the camera, too.
+TEST_F(ClientLayerTest, TellsCamerasWhatTheirPlaybacksAreTold) {
+  std::vector<DeviceInfo> devices{device(1), device(5)};
+  devices.back().serial_number = "S1";
+  report<CoreDeviceList>(devices);
+  connect(1, false);
+  core.takeRequests();
+  ask<PolicyFlagUpdate>(1, 256, 0, kNone);
+  ask<ClassifierThresholdsUpdate>(1, kNone, 0.5F, 0.25F);
+  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: Screentop", "configure 5: Screentop",
+                                               "thresholds 1: 0.5 0.25", "thresholds 5: 0.5 0.25"));
+}
+
 /// An application for one camera wants the same of each that it gets.
 TEST_F(ClientLayerTest, MovesHintsAndImagesWithTheirClient) {
   connect(1, false);
