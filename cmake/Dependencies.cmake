@@ -13,7 +13,6 @@ find_package(OpenSSL REQUIRED COMPONENTS Crypto)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 find_package(OpenXR REQUIRED)
-find_package(OpenCV REQUIRED COMPONENTS core imgproc calib3d)
 find_package(nlohmann_json REQUIRED)
 find_package(CLI11 REQUIRED)
 pkg_check_modules(Zstd REQUIRED IMPORTED_TARGET libzstd)
@@ -31,23 +30,15 @@ if(VESK_SANITIZE MATCHES thread)
 endif()
 target_link_libraries(vesk_asio INTERFACE Threads::Threads)
 
-# OpenCV's package names its include folder but not as a system one.
+# The little that is needed of OpenCV is linked in: users needn't install it, and the applications that load the client
+# library often bring another version. Two in one process would mix their symbols.
 add_library(vesk_opencv INTERFACE)
-target_include_directories(vesk_opencv SYSTEM INTERFACE ${OpenCV_INCLUDE_DIRS})
-set(embedded $<BOOL:$<TARGET_PROPERTY:VESK_EMBED_OPENCV>>)
+target_include_directories(vesk_opencv SYSTEM INTERFACE /usr/include/opencv4)
 target_link_libraries(vesk_opencv INTERFACE
-                      $<$<NOT:${embedded}>:opencv_core> $<$<NOT:${embedded}>:opencv_imgproc>
-                      $<$<NOT:${embedded}>:opencv_calib3d> $<${embedded}:vesk_embedded_opencv>)
-
-# A library with VESK_EMBED_OPENCV takes OpenCV inside: the applications that load it often bring another version,
-# and two in one process would mix their symbols.
-add_library(vesk_embedded_opencv INTERFACE)
-foreach(part calib3d features2d flann imgproc core)
-  find_library(VESK_STATIC_${part} libopencv_${part}.a REQUIRED)
-  target_link_libraries(vesk_embedded_opencv INTERFACE ${VESK_STATIC_${part}})
-endforeach()
-target_link_libraries(vesk_embedded_opencv INTERFACE tbb lapack blas z)
-target_link_options(vesk_embedded_opencv INTERFACE -Wl,--defsym,glXGetProcAddressARB=0)  # never called here
+                      -l:libopencv_calib3d.a -l:libopencv_features2d.a -l:libopencv_flann.a -l:libopencv_imgproc.a
+                      -l:libopencv_core.a tbb lapack blas z)
+# Its unused functions go, and with them the need for OpenGL: what still names that is never called.
+target_link_options(vesk_opencv INTERFACE -Wl,--gc-sections -Wl,--defsym,glXGetProcAddressARB=0)
 
 add_library(vesk_xnnpack INTERFACE)
 target_link_libraries(vesk_xnnpack INTERFACE XNNPACK pthreadpool)

@@ -13,7 +13,6 @@
 
 // GCC 12 warns of its own header.
 #pragma GCC diagnostic ignored "-Wuninitialized"
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 
 /// Dense convolutions of 8-bit numbers.
 ///

@@ -51,11 +51,11 @@ bool isSupported(const QuantizedConvolution& quantized) {
     return false;
   if (type == kTfLiteInt8 && !isWithin(weights.zeroPoints, {0, 0})) return false;
 
+  for (const float scale : weights.scales)
+    if (!(input.quantization->scales[0] * scale / output.quantization->scales[0] < 256)) return false;
+
   const Integers limits = limitsOf(convolution.limits, output);
-  return limits.low < limits.high &&
-         std::all_of(weights.scales.begin(), weights.scales.end(), [&](float scale) {
-           return input.quantization->scales[0] * scale / output.quantization->scales[0] < 256;
-         });
+  return limits.low < limits.high;
 }
 
 }  // namespace

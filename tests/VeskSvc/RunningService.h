@@ -40,6 +40,7 @@ class RunningService {
     ::setenv("VESK_SOCKET_DIRECTORY", folder.c_str(), true);
     ::setenv("VESK_SIMULATED_CAMERAS", (folder / "cameras.json").c_str(), true);
     ::setenv("OSTREL_LOGDIR", folder.c_str(), true);
+    ::unsetenv("NOTIFY_SOCKET");  // the tests' own service manager isn't the service's
   }
   ~RunningService() {
     if (process_ > 0) stop(SIGKILL);

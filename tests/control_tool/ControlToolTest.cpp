@@ -360,8 +360,8 @@ TEST_F(ControlTool, TellsAtOnceWhenTheServiceEnds) {
   for (const std::string command : {"record --device 1", "play"}) {
     const std::string screen = command.substr(0, 4);
     outcomes.push_back(std::async(std::launch::async, RunTool,
-                                  command + " --name x.bin2 0<> " + (folder_ / "keyboard").string() + " > " +
-                                      (folder_ / screen).string() + " #",
+                                  command + R"( --name x.bin2 0<> "$OSTREL_CONFIG_DIR/keyboard")" +
+                                      R"( > "$OSTREL_CONFIG_DIR/)" + screen + "\" #",
                                   ""));
     EXPECT_TRUE(test::waitUntil([&] { return read(screen.c_str()).find("Press") != std::string::npos; }));
   }
@@ -474,7 +474,7 @@ TEST_F(ControlTool, TellsWhenNobodyAnswers) {
   const test::TemporaryFolder elsewhere;
   std::ofstream(elsewhere / "hand_tracker_config.json") << R"({"broadcast_server_port": 1})";
   EXPECT_EQ(
-      RunTool("devices", "OSTREL_CONFIG_DIR=" + elsewhere.string()).output,
+      RunTool("devices", "OSTREL_CONFIG_DIR=\"" + elsewhere.string() + '"').output,
       "Warning: Unable to connect to Zorvalith Tracking Service, some features have been disabled.\n"
       "Error occurred: Socket could not connect to Zorvalith Tracking Service after 5 attempts.\nExiting.\n");
   for (size_t i = 0; i < outcomes.size(); ++i) EXPECT_EQ(outcomes[i].get().output, cases[i].second);

@@ -210,7 +210,8 @@ TEST_F(Opening, NeverLeavesACameraHalfPrepared) {
       std::string what;
       simulated->intercept([&](Access& access) {
         if (++step != refused) return true;
-        what = fmt::format("model {}, target {}, number {}", int(model), int(access.target), access.number);
+        what = fmt::format("model {}, target {}, number {}", int(settings.model), int(access.target),
+                           access.number);
         return false;
       });
       const bool opened = camera->open();
