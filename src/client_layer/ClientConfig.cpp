@@ -1,7 +1,6 @@
 #include "client_layer/ClientConfig.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <type_traits>
 #include <utility>
@@ -54,17 +53,11 @@ std::vector<std::string> GetTexts(const Value::Array& elements) {
   return texts;
 }
 
-int64_t MicrosecondsSince1970() {
-  using namespace std::chrono;
-  return duration_cast<microseconds>(system_clock::now().time_since_epoch()).count();
-}
-
 bool IsScale(float factor) { return std::isfinite(factor) && factor > 0; }
 
 }  // namespace
 
-ClientConfig::ClientConfig(Config& store)
-    : store_(store), steady_epoch_(MicrosecondsSince1970() - GetNowMicroseconds()) {
+ClientConfig::ClientConfig(Config& store) : store_(store) {
   claim(settings::kAllowPauseResume);
   claim(settings::kAllowImages);
   claim(settings::kPaused);
@@ -130,8 +123,8 @@ void ClientConfig::claim_cameras() {
     }
     Camera camera = read_camera(entry);
     camera.mask = Clamped(camera.mask);
-    // The calendar may have been set back, and what is told from now on is newer.
-    camera.tracking_mode_time = std::clamp<int64_t>(camera.tracking_mode_time, 0, MicrosecondsSince1970());
+    // The clock starts anew with the machine, and what is told from now on is newer in any case.
+    camera.tracking_mode_time = std::min(camera.tracking_mode_time, GetNowMicroseconds());
     write_camera(camera, entry);
 
     const MaskConfig& mask = camera.mask;
@@ -172,7 +165,8 @@ void ClientConfig::write_camera(const Camera& camera, Value& entry) {
   entry.set(settings::kMaskGreyLevel.key, camera.mask.grey_level);
   if (camera.tracking_mode)
     entry.set(settings::kTrackingMode.key, TrackingModeToString(*camera.tracking_mode));
-  if (camera.tracking_mode_time != 0) entry.set(settings::kTrackingModeTime.key, camera.tracking_mode_time);
+  if (camera.tracking_mode_time != settings::kTrackingModeTime.fallback)
+    entry.set(settings::kTrackingModeTime.key, camera.tracking_mode_time);
   if (camera.fps) entry.set(settings::kFps.key, *camera.fps);
   const auto& hints = camera.hints_before_fps;
   entry.asHash().erase(settings::kHintsBeforeFps.key);
@@ -187,7 +181,7 @@ bool ClientConfig::set_hand_scale_factor(float factor) {
 
 void ClientConfig::set_tracking_mode(const std::string& serial, TrackingMode mode, int64_t time) {
   // The time alone can wait for the next change: clients may repeat themselves with each frame.
-  change_camera(serial, &Camera::tracking_mode_time, time + steady_epoch_);
+  change_camera(serial, &Camera::tracking_mode_time, time);
   if (change_camera(serial, &Camera::tracking_mode, std::optional(mode))) save_soon();
 }
 

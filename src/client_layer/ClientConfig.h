@@ -73,10 +73,8 @@ class ClientConfig {
   std::optional<TrackingMode> tracking_mode(const std::string& serial) const {
     return camera(serial).tracking_mode;
   }
-  /// When that was told, by the steady clock.
-  int64_t tracking_mode_time(const std::string& serial) const {
-    return camera(serial).tracking_mode_time - steady_epoch_;
-  }
+  /// When that was told, as `GetNowMicroseconds` counts.
+  int64_t tracking_mode_time(const std::string& serial) const { return camera(serial).tracking_mode_time; }
   void set_tracking_mode(const std::string& serial, TrackingMode mode, int64_t time);
   std::vector<std::string> hints_before_fps(const std::string& serial) const {
     return camera(serial).hints_before_fps;
@@ -93,7 +91,7 @@ class ClientConfig {
     CameraOrientation orientation = CameraOrientation::FixedNormal;
     MaskConfig mask;
     std::optional<TrackingMode> tracking_mode;
-    int64_t tracking_mode_time = 0;             ///< by the calendar: the steady clock starts with the machine
+    int64_t tracking_mode_time = settings::kTrackingModeTime.fallback;
     std::optional<double> fps;                  ///< the device's own without one
     std::vector<std::string> hints_before_fps;  ///< which it therefore weighs more than
   };
@@ -141,7 +139,6 @@ class ClientConfig {
   Config playbacks_{""};  ///< never saved: those without a serial number of their own
 
   // Fixed after construction.
-  const int64_t steady_epoch_;  ///< when the steady clock has started, by the calendar
   Camera defaults_;
   std::vector<std::string> default_hints_;
   std::vector<std::string> mandatory_hints_;

@@ -82,8 +82,9 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
 
   struct Client {
     ClientStatus status;
-    std::set<std::string> subscriptions;  ///< serial numbers, if it tells devices apart
-    std::vector<uint32_t> devices;        ///< whose events it gets, the oldest subscription first
+    std::set<std::string> subscriptions = {};  ///< serial numbers, if it tells devices apart
+    std::vector<uint32_t> devices = {};        ///< whose events it gets, the oldest subscription first
+    uint32_t told_policy = 0;                  ///< the `PolicyFlag` bits that it has heard last
 
     bool isSubscribedTo(uint32_t device_id) const;
   };
@@ -108,6 +109,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
     std::optional<DeviceHints> hints;
     std::vector<ClientId> hinting;  ///< whose hints these are, in their order
     TrackingMode tracking_mode{};
+    bool mode_is_asked = false;  ///< by a client that waits for the answer
 
     /// Its own, or that of the camera which it shares with other models. Settings are kept under it.
     const std::string& camera_serial() const;
@@ -159,7 +161,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   uint32_t pause_resume_flag() const;
 
   /// Tells the device's clients what is new for them.
-  void update_tracking_mode(DeviceInfo& device, TrackingMode mode);
+  void update_tracking_mode(DeviceRecord& device, TrackingMode mode);
   void configure_new_device(DeviceRecord& device);
   /// The devices as the client's headset carries them.
   std::vector<DeviceInfo> alter_device_info_list(const ClientStatus& status) const;

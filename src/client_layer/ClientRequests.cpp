@@ -16,7 +16,7 @@ constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFla
 
 void ClientLayer::process(const ClientConnected& event) {
   const auto origin = event.device_center_origin ? ClientOrigin::DeviceCenter : ClientOrigin::PrimaryCamera;
-  const Client client{{event.multi_device_aware, event.fiducial_tracking, origin}, {}, {}};
+  const Client client{{event.multi_device_aware, event.fiducial_tracking, origin}};
   const auto [entry, is_new] = clients_.try_emplace(event.client_id, client);
   if (is_new) entry->second.status.set_hints_turn("", event.time);
 }
@@ -66,7 +66,7 @@ void ClientLayer::process(const LegacyPolicyFlagUpdate& event) {
   const Client* client = find_client(event.client_id);
   if (!client) return;
   // A mode that it was told and only repeats is no wish. Images are, so that it always gets an answer.
-  const bool same_mode = ((event.policy ^ client->status.policy_flags("")) & kModes) == 0;
+  const bool same_mode = ((event.policy ^ client->told_policy) & kModes) == 0;
   const uint32_t wishes = same_mode ? ~kModes : ~0U;
   process(PolicyFlagUpdate(event.client_id, event.policy & wishes, ~event.policy & wishes, {}, event.time));
 }
@@ -88,7 +88,6 @@ void ClientLayer::process(const PolicyFlagUpdate& event) {
     if (!changes_mode || (!serial.empty() && device.serial_number != serial)) continue;
     if (!device.camera) {
       grant(subscribed, wish);
-      status.set_tracking_mode(serial, devices_.at(subscribed).tracking_mode);
       continue;
     }
     if (wish.tracking_mode(device.tracking_mode) != device.tracking_mode)
@@ -108,16 +107,23 @@ void ClientLayer::process(const PolicyFlagUpdate& event) {
 }
 
 void ClientLayer::send_policy_flags(ClientId client_id, std::optional<uint32_t> device_id) {
-  const Client& client = clients_.at(client_id);
-  std::optional<std::string> serial;
-  if (device_id) serial = devices_.at(*device_id).info.serial_number;
-  uint32_t flags = client.status.policy_flags(serial.value_or(""));
-  // The client's status doesn't follow the mode of a device that it gets no events of.
-  if (device_id && !client.isSubscribedTo(*device_id))
-    flags = (flags & eVeskPolicyFlag_Images) | PolicyFlagOf(devices_.at(*device_id).info.tracking_mode);
-  else if (!client.status.multi_device_aware)
-    serial.reset();
-  output_queue_.push(std::make_shared<ClientPolicyFlags>(client_id, pause_resume_flag() | flags, serial));
+  Client& client = clients_.at(client_id);
+  const bool is_aware = client.status.multi_device_aware;
+  if (!device_id && !is_aware && !client.devices.empty()) device_id = client.devices.front();
+
+  uint32_t flags = pause_resume_flag();
+  std::string serial;
+  if (device_id) {
+    const DeviceInfo& device = devices_.at(*device_id).info;
+    flags |= PolicyFlagOf(device.tracking_mode);
+    serial = device.serial_number;
+  }
+  if (client.status.images(serial)) flags |= eVeskPolicyFlag_Images;
+  client.told_policy = flags;
+
+  const bool names_device = device_id && (is_aware || !client.isSubscribedTo(*device_id));
+  output_queue_.push(std::make_shared<ClientPolicyFlags>(
+      client_id, flags, names_device ? std::optional(serial) : std::nullopt));
 }
 
 uint32_t ClientLayer::pause_resume_flag() const {

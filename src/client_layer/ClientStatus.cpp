@@ -66,15 +66,6 @@ void ClientStatus::adopt_hints(const std::string& serial, int64_t turn) {
   own.hints_turn = turn;
 }
 
-uint32_t ClientStatus::policy_flags(const std::string& serial) const {
-  const State& state = this->state(serial);
-  return state.images ? state.mode_flags | eVeskPolicyFlag_Images : state.mode_flags;
-}
-
-bool ClientStatus::set_tracking_mode(const std::string& serial, TrackingMode mode) {
-  return std::exchange(state(serial).mode_flags, PolicyFlagOf(mode)) != PolicyFlagOf(mode);
-}
-
 /// Without those that it outdates, so that a client which repeats itself needs no more memory.
 void ClientStatus::keep_waiting(CameraWish wish) {
   const auto is_outdated = [&](const CameraWish& old) {

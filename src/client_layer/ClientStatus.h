@@ -69,11 +69,6 @@ class ClientStatus {
   const std::string& get_host_device_name() const { return host_device_name_; }
   void set_host_device_name(std::string name) { host_device_name_ = std::move(name); }
 
-  /// The `eVeskPolicyFlag` bits that the client is told.
-  uint32_t policy_flags(const std::string& serial) const;
-  /// Whether that changes the policy flags.
-  bool set_tracking_mode(const std::string& serial, TrackingMode mode);
-
   /// Keeps a wish until the client gets the camera.
   void keep_waiting(CameraWish wish);
   /// The client gets the camera: all that has waited for it, the oldest wish first.
@@ -85,7 +80,6 @@ class ClientStatus {
  private:
   struct State {
     bool images = false;
-    uint32_t mode_flags = 0;  ///< the policy bits that stand for tracking modes
     std::optional<std::vector<Hint>> hints;
     int64_t hints_turn = 0;
 

@@ -45,25 +45,23 @@ std::optional<uint32_t> ClientLayer::choose_device(const Client& client) const {
 }
 
 void ClientLayer::update_devices(ClientId client_id, Client& client) {
-  auto& [status, subscriptions, devices] = client;
   std::set<uint32_t> wanted;
-  if (status.multi_device_aware) {
-    for (const std::string& serial : std::set<std::string>(subscriptions)) {
+  if (client.status.multi_device_aware) {
+    for (const std::string& serial : std::set<std::string>(client.subscriptions)) {
       if (const auto device_id = find_device(serial))
         wanted.insert(*device_id);
       else
-        subscriptions.erase(serial);  // a subscription ends when its device leaves
+        client.subscriptions.erase(serial);  // a subscription ends when its device leaves
     }
   } else if (const auto device_id = choose_device(client)) {
     wanted.insert(*device_id);
   }
 
   const auto is_unwanted = [&](uint32_t device_id) { return wanted.erase(device_id) == 0; };
+  std::vector<uint32_t>& devices = client.devices;
   devices.erase(std::remove_if(devices.begin(), devices.end(), is_unwanted), devices.end());
   for (const uint32_t device_id : wanted) {
-    const DeviceInfo& device = devices_.at(device_id).info;
     devices.push_back(device_id);
-    status.set_tracking_mode(device.serial_number, device.tracking_mode);
     send_policy_flags(client_id, device_id);
   }
 }
@@ -99,7 +97,11 @@ void ClientLayer::grant(uint32_t device_id, const CameraWish& wish) {
   }
   for (auto& [id, same] : devices_) {  // a playback may have the serial number of its camera
     if (same.info.serial_number != serial) continue;
-    if (sets_mode) configure(id, &ConfigureTracking::tracking_mode, same.tracking_mode = mode);
+    if (sets_mode) {
+      same.tracking_mode = mode;
+      same.mode_is_asked = true;
+      configure(id, &ConfigureTracking::tracking_mode, mode);
+    }
     if (sets_thresholds)
       core_layer_.PushInputEvent(std::make_shared<ClassifierThresholdsCoreEvent>(id, wish.thresholds->first,
                                                                                  wish.thresholds->second));

@@ -114,19 +114,18 @@ void ClientLayer::process(const TrackingStatus& event) {
   device.running = event.tracking;
   device.can_track = event.can_track;
   device.camera_orientation = event.camera_orientation;
-  if (event.tracking_mode) update_tracking_mode(device, *event.tracking_mode);
+  if (event.tracking_mode) update_tracking_mode(found->second, *event.tracking_mode);
   follow_wishes();
 }
 
-void ClientLayer::update_tracking_mode(DeviceInfo& device, TrackingMode mode) {
-  const TrackingMode old_mode = std::exchange(device.tracking_mode, mode);
-  for (auto& [id, client] : clients_) {
-    if (!client.isSubscribedTo(device.device_id)) continue;
-    const bool changes_policy = client.status.set_tracking_mode(device.serial_number, mode);
-    if (!changes_policy && mode == old_mode) continue;
+void ClientLayer::update_tracking_mode(DeviceRecord& device, TrackingMode mode) {
+  const bool is_refused = std::exchange(device.mode_is_asked, false) && mode != device.tracking_mode;
+  if (std::exchange(device.info.tracking_mode, mode) == mode && !is_refused) return;
+  for (const auto& [id, client] : clients_) {
+    if (!client.isSubscribedTo(device.info.device_id)) continue;
     VESK_LOG_INFO(console, "Tracking mode has been changed to {} for device {} (client {})",
-                  TrackingModeToString(mode), device.device_id, id);
-    send_policy_flags(id, device.device_id);
+                  TrackingModeToString(mode), device.info.device_id, id);
+    send_policy_flags(id, device.info.device_id);
   }
 }
 

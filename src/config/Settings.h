@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <optional>
 #include <string>
 
@@ -76,7 +77,8 @@ inline constexpr Setting<float> kLeftMaskFraction{"left_mask_fraction", 0};
 inline constexpr Setting<float> kRightMaskFraction{"right_mask_fraction", 0};
 inline constexpr Setting<int32_t> kMaskGreyLevel{"grey_level", 0};
 inline constexpr OptionalSetting<std::string> kTrackingMode{"tracking_mode"};
-inline constexpr Setting<int64_t> kTrackingModeTime{"tracking_mode_time", 0};  // microseconds since 1970
+inline constexpr Setting<int64_t> kTrackingModeTime{
+    "tracking_mode_time", std::numeric_limits<int64_t>::min()};  // when it was told, by `GetNowMicroseconds`
 inline constexpr OptionalSetting<double> kFps{"fps"};
 inline constexpr OptionalSetting<Value::Array> kHintsBeforeFps{"hints_before_fps"};
 

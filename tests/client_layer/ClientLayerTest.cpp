@@ -356,7 +356,9 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
   EXPECT_THAT(core.takeRequests(), IsEmpty());
   ask<LegacyPolicyFlagUpdate>(1, 0);
   EXPECT_THAT(core.takeRequests(), ElementsAre("configure 7: Desktop"));
-  EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -", "policy [1] 8 -"));
+  EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -", "policy [1] 264 -")) << "what holds so far";
+  for (int i = 0; i < 2; ++i) report<TrackingStatus>(status);
+  EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -")) << "refused";
   ask<PolicyFlagUpdate>(1, kHmd, 0, kNone);
   plug({});
   connect(4, false);

@@ -6,6 +6,7 @@
 
 #include "DataStructures/Version.h"
 #include "Metrics/Clock.h"
+#include "VeskC/shared/Times.h"
 #include "VeskC/shared/api_exception.h"
 #include "platform/Module.h"
 #include "transport/Connection.h"
@@ -61,12 +62,15 @@ bool SessionRequests::Authenticate(const ConnectionContext& context) {
   }
 }
 
-void SessionRequests::Begin() {
+void SessionRequests::Begin(int64_t clock_lead) {
+  // Less than a second may be the way to the service, where both have the same clock.
+  clock_lead -= clock_lead % 1'000'000;
   wishes_.BeginSession();
   policy_flags_ = wishes_.policy_flags | (wishes_.images ? eVeskPolicyFlag_Images : 0);
   if (wishes_.images_told) SetPolicyFlags({}, eVeskPolicyFlag_Images, 0);
   for (const Wishes::Mode& mode : wishes_.modes)
-    if (wishes_.IsWaiting(mode)) SetPolicyFlags(mode.serial, mode.set, mode.clear, mode.time);
+    if (wishes_.IsWaiting(mode))
+      SetPolicyFlags(mode.serial, mode.set, mode.clear, SubtractTimes(mode.time, clock_lead));
   RequestDeviceList();
 }
 

@@ -37,7 +37,8 @@ class SessionRequests {
   void SetClientId(uint32_t id) { client_id_ = id; }
 
   /// The first requests, once the login is answered: what the application wants by now, and the devices.
-  void Begin();
+  /// `clock_lead` is by how much the clock here is ahead of the service's, in microseconds.
+  void Begin(int64_t clock_lead);
   void Ping();
   uint32_t RequestDeviceList();
   uint32_t RequestConfigValue(const char* key);

@@ -99,6 +99,10 @@ void VeskSession::KeepAlive() {
 }
 
 void VeskSession::RaiseConnectionLost() {
+  {
+    const std::lock_guard lock(context_->wishes.mutex);
+    context_->wishes.EndUse(receive_time_);  // what has come since then is lost
+  }
   event_.Raise(eVeskEventType_ConnectionLost, 0, VESK_CONNECTION_LOST_EVENT{});
 }
 
@@ -210,7 +214,7 @@ void VeskSession::HandleLogin(const Message::Response& response) {
 }
 
 void VeskSession::Begin() {
-  Try([this] { requests_.Begin(); });  // the service may have gone already
+  Try([this] { requests_.Begin(correction_.Apply(0)); });  // the service may have gone already
 }
 
 void VeskSession::Refuse(eVeskRS reason) {

@@ -29,8 +29,11 @@ void Wishes::BeginSession() {
   // Where devices differ, each is told by itself.
   images_told = images && std::none_of(devices.begin(), devices.end(),
                                        [](const auto& entry) { return entry.second.images == false; });
-  const int64_t now = GetNowMicroseconds();
-  for (auto& [serial, device] : devices) device.used_until = std::min(device.used_until, now);
+  EndUse(GetNowMicroseconds());
+}
+
+void Wishes::EndUse(int64_t time) {
+  for (auto& [serial, device] : devices) device.used_until = std::min(device.used_until, time);
 }
 
 void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear) {

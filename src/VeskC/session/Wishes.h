@@ -33,6 +33,8 @@ struct Wishes {
   bool WantsImages(const std::string& serial) const;
   /// The service forgets with each session what it was told.
   void BeginSession();
+  /// From that time on, the application has no device.
+  void EndUse(int64_t time);
 
   struct Mode {
     Serial serial;
