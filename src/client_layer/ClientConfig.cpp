@@ -1,6 +1,7 @@
 #include "client_layer/ClientConfig.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <type_traits>
 #include <utility>
@@ -126,6 +127,7 @@ void ClientConfig::claim_cameras() {
     // The clock starts anew with the machine, and what is told from now on is newer in any case.
     camera.tracking_mode_time = std::min(camera.tracking_mode_time, GetNowMicroseconds());
     write_camera(camera, entry);
+    cameras_[serial] = camera;
 
     const MaskConfig& mask = camera.mask;
     VESK_LOG_INFO(
@@ -180,20 +182,25 @@ bool ClientConfig::set_hand_scale_factor(float factor) {
 }
 
 void ClientConfig::set_tracking_mode(const std::string& serial, TrackingMode mode, int64_t time) {
-  // The time alone can wait for the next change: clients may repeat themselves with each frame.
-  change_camera(serial, &Camera::tracking_mode_time, time);
-  if (change_camera(serial, &Camera::tracking_mode, std::optional(mode))) save_soon();
+  change_camera(serial, &Camera::tracking_mode, std::optional(mode));
+  if (change_camera(serial, &Camera::tracking_mode_time, time)) save_soon();
 }
 
 void ClientConfig::set_hints_before_fps(const std::string& serial, const std::vector<std::string>& hints) {
   if (change_camera(serial, &Camera::hints_before_fps, hints)) save_soon();
 }
 
-ClientConfig::Camera ClientConfig::camera(const std::string& serial) const {
-  const Config& store = is_saved(serial) ? store_ : playbacks_;
-  const Value cameras = store.get<Value>(settings::kCameras.key, Value());
-  const Value* entry = cameras.find(serial);
-  return entry ? read_camera(*entry) : defaults_;
+void ClientConfig::save_configuration() {
+  {
+    const std::lock_guard lock(cameras_mutex_);
+    if (std::exchange(cameras_changed_, false)) {
+      Value cameras = store_.get<Value>(settings::kCameras.key, Value::Hash());
+      for (const auto& [serial, camera] : cameras_)
+        if (is_saved(serial)) write_camera(camera, cameras[serial]);
+      store_.set(settings::kCameras.key, std::move(cameras));
+    }
+  }
+  store_.commit();
 }
 
 void ClientConfig::save_or_log() {
@@ -221,6 +228,8 @@ void ClientConfig::save_in_background() {
     lock.unlock();
     save_or_log();
     lock.lock();
+    // Clients may change their minds with each frame: the disk needn't follow them.
+    wake_.wait_for(lock, std::chrono::seconds(1), [this] { return stopping_; });
   }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -31,7 +32,7 @@ class ClientConfig {
 
   /// Writes the changes to the file, if there are any. Waits for the disk: hold no lock. Throws an error for
   /// people when it can't be written.
-  void save_configuration() { store_.commit(); }
+  void save_configuration();
 
   bool pause_resume_allowed() const { return store_.get(settings::kAllowPauseResume); }
   bool images_allowed() const { return store_.get(settings::kAllowImages); }
@@ -117,17 +118,17 @@ class ClientConfig {
   static bool is_saved(const std::string& serial) {
     return serial.rfind(settings::kPlaybackSerialNumber, 0) != 0;
   }
-  Camera camera(const std::string& serial) const;
+  Camera camera(const std::string& serial) const {
+    const std::lock_guard lock(cameras_mutex_);
+    const auto found = cameras_.find(serial);
+    return found == cameras_.end() ? defaults_ : found->second;
+  }
   template <typename T>
   bool change_camera(const std::string& serial, T Camera::*setting, const T& value) {
+    if (camera(serial).*setting == value) return false;
     const std::lock_guard lock(cameras_mutex_);
-    Camera changed = camera(serial);
-    if (changed.*setting == value) return false;
-    changed.*setting = value;
-    Config& store = is_saved(serial) ? store_ : playbacks_;
-    Value cameras = store.get<Value>(settings::kCameras.key, Value::Hash());
-    write_camera(changed, cameras[serial]);
-    store.set(settings::kCameras.key, std::move(cameras));
+    cameras_.try_emplace(serial, defaults_).first->second.*setting = value;
+    cameras_changed_ |= is_saved(serial);
     return true;
   }
 
@@ -136,14 +137,15 @@ class ClientConfig {
   void save_in_background();
 
   Config& store_;
-  Config playbacks_{""};  ///< never saved: those without a serial number of their own
 
   // Fixed after construction.
   Camera defaults_;
   std::vector<std::string> default_hints_;
   std::vector<std::string> mandatory_hints_;
 
-  std::mutex cameras_mutex_;  // held for moments only: one change of `cameras` at a time
+  mutable std::mutex cameras_mutex_;  // held for moments only; guards the next two
+  std::map<std::string, Camera> cameras_;
+  bool cameras_changed_ = false;  ///< since the store has got them
 
   std::mutex mutex_;  // held for moments only; guards all below
   bool save_requested_ = false;
