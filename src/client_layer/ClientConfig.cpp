@@ -124,8 +124,8 @@ void ClientConfig::claim_cameras() {
     }
     Camera camera = read_camera(entry);
     camera.mask = Clamped(camera.mask);
-    // The clock starts anew with the machine, and what is told from now on is newer in any case.
-    camera.tracking_mode_time = std::min(camera.tracking_mode_time, GetNowMicroseconds());
+    // The clock starts anew with the machine: all that is told since then is newer.
+    if (camera.tracking_mode_time > GetNowMicroseconds()) camera.tracking_mode_time = 0;
     write_camera(camera, entry);
     cameras_[serial] = camera;
 
@@ -183,7 +183,8 @@ bool ClientConfig::set_hand_scale_factor(float factor) {
 
 void ClientConfig::set_tracking_mode(const std::string& serial, TrackingMode mode, int64_t time) {
   change_camera(serial, &Camera::tracking_mode, std::optional(mode));
-  if (change_camera(serial, &Camera::tracking_mode_time, time)) save_soon();
+  change_camera(serial, &Camera::tracking_mode_time, time);
+  save_soon();
 }
 
 void ClientConfig::set_hints_before_fps(const std::string& serial, const std::vector<std::string>& hints) {

@@ -501,6 +501,14 @@ TEST_F(ClientLayerTest, LetsTheNewestWishCount) {
   EXPECT_THAT(core.takeRequests(), Not(Contains(HasSubstr("Hmd"))));
   ask<PolicyFlagUpdate>(1, kHmd, kScreentop, "S1", after);
   EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: Hmd"));
+
+  // With the machine, the clock starts anew: what was saved before has a time that is still to come.
+  const int64_t told = GetNowMicroseconds();
+  start(R"({"cameras": {"S1": {"tracking_mode": "Screentop", "tracking_mode_time": 9000000000000000000}}})");
+  connect(1, false);
+  ask<PolicyFlagUpdate>(1, kHmd, kScreentop, kNone, told);
+  plug({1});
+  EXPECT_THAT(core.takeRequests(), Contains("configure 1: Hmd"));
 }
 
 /// What is told of a playback that has its camera's serial number holds for the camera, too.
