@@ -12,9 +12,9 @@
 
 namespace vesk::tracking_runner {
 
-/// The settings of a device, which takes its time to answer. The tracking thread leaves changes here, in the
-/// order in which they were asked for; the auxiliary thread brings them to the device. Any thread reads the
-/// present values.
+/// The settings of a device, which takes its time to answer. Any thread leaves changes here, in the order in
+/// which they were asked for; the auxiliary thread brings them to the device. Any thread reads the present
+/// values.
 class DeviceSettings {
  public:
   using Change = std::shared_ptr<const Message>;

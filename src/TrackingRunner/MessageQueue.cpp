@@ -1,7 +1,6 @@
 #include "TrackingRunner/MessageQueue.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 namespace vesk::tracking_runner {

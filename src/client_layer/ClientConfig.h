@@ -19,8 +19,8 @@ namespace vesk {
 /// The settings of the client layer in the service's store, as it knows them.
 ///
 /// Any thread may use it. The setters change the memory only, so that they may be called with a lock held.
-/// What people set is brought to the file by `save_configuration`, before they get their answer. What the
-/// devices report is saved by a thread of this object; the destructor writes what is left.
+/// What people set is brought to the file by `save_configuration`, before they get their answer. What
+/// applications change is saved by a thread of this object; the destructor writes what is left.
 class ClientConfig {
  public:
   /// The store must outlive this object, and what clients can change is from now on its own. A setting that

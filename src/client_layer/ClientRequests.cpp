@@ -16,9 +16,8 @@ constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFla
 
 void ClientLayer::process(const ClientConnected& event) {
   const auto origin = event.device_center_origin ? ClientOrigin::DeviceCenter : ClientOrigin::PrimaryCamera;
-  const Client client{{event.multi_device_aware, event.fiducial_tracking, origin}};
-  const auto [entry, is_new] = clients_.try_emplace(event.client_id, client);
-  if (is_new) entry->second.status.set_hints_turn("", event.time);
+  const Client client{{event.multi_device_aware, event.fiducial_tracking, origin, event.time}};
+  clients_.try_emplace(event.client_id, client);
 }
 
 void ClientLayer::process(const ClientDisconnected& event) {

@@ -47,8 +47,11 @@ class ClientStatus {
     bool is_first = true;  ///< among the client's first, which may repeat what it told a service before this
   };
 
-  ClientStatus(bool multi_device_aware, bool fiducial_tracking, ClientOrigin origin)
-      : multi_device_aware(multi_device_aware), fiducial_tracking(fiducial_tracking), origin(origin) {}
+  /// `turn` is when the client came.
+  ClientStatus(bool multi_device_aware, bool fiducial_tracking, ClientOrigin origin, int64_t turn)
+      : multi_device_aware(multi_device_aware), fiducial_tracking(fiducial_tracking), origin(origin) {
+    common_state_.hints_turn = turn;
+  }
 
   const bool multi_device_aware;
   const bool fiducial_tracking;
@@ -63,7 +66,6 @@ class ClientStatus {
   void adopt_hints(const std::string& serial, int64_t turn);
   /// By their turns, the hints of a camera's clients follow one another.
   int64_t hints_turn(const std::string& serial) const { return state(serial).hints_turn; }
-  void set_hints_turn(const std::string& serial, int64_t turn) { state(serial).hints_turn = turn; }
 
   /// Of the headset that the client runs on; empty when it hasn't said.
   const std::string& get_host_device_name() const { return host_device_name_; }

@@ -1,5 +1,5 @@
 // What the client layer does when the core layer reports something.
-#include <algorithm>
+#include <iterator>
 #include <set>
 #include <utility>
 
