@@ -124,8 +124,11 @@ void ClientConfig::claim_cameras() {
     }
     Camera camera = read_camera(entry);
     camera.mask = Clamped(camera.mask);
-    // The clock starts anew with the machine: all that is told since then is newer.
-    if (camera.tracking_mode_time > GetNowMicroseconds()) camera.tracking_mode_time = 0;
+    if (camera.tracking_mode_time > GetNowMicroseconds()) {
+      // The clock has started anew with the machine: all that is told since then is newer.
+      camera.tracking_mode_time = 0;
+      cameras_changed_ = true;
+    }
     write_camera(camera, entry);
     cameras_[serial] = camera;
 

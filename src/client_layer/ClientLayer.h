@@ -84,7 +84,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
     ClientStatus status;
     std::set<std::string> subscriptions = {};  ///< serial numbers, if it tells devices apart
     std::vector<uint32_t> devices = {};        ///< whose events it gets, the oldest subscription first
-    uint32_t told_policy = 0;                  ///< the `PolicyFlag` bits that it has heard last
+    uint32_t told_policy = 0;                  ///< the `PolicyFlag` bits that it has heard or told last
 
     bool isSubscribedTo(uint32_t device_id) const;
   };

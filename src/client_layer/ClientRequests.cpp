@@ -62,12 +62,13 @@ void ClientLayer::process(const DeviceSubscriptions& event) {
 // ---- Policies ----
 
 void ClientLayer::process(const LegacyPolicyFlagUpdate& event) {
-  const Client* client = find_client(event.client_id);
+  Client* client = find_client(event.client_id);
   if (!client) return;
-  // A mode that it was told and only repeats is no wish. Images are, so that it always gets an answer.
+  // A mode that it only repeats is no wish. Images are, so that it always gets an answer.
   const bool same_mode = ((event.policy ^ client->told_policy) & kModes) == 0;
   const uint32_t wishes = same_mode ? ~kModes : ~0U;
   process(PolicyFlagUpdate(event.client_id, event.policy & wishes, ~event.policy & wishes, {}, event.time));
+  client->told_policy = event.policy;
 }
 
 void ClientLayer::process(const PolicyFlagUpdate& event) {

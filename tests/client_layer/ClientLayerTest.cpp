@@ -357,6 +357,10 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
   ask<LegacyPolicyFlagUpdate>(1, 0);
   EXPECT_THAT(core.takeRequests(), ElementsAre("configure 7: Desktop"));
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -", "policy [1] 264 -")) << "what holds so far";
+  ask<LegacyPolicyFlagUpdate>(1, 256);  // before the device has taken over the other one
+  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 7: Screentop"));
+  ask<LegacyPolicyFlagUpdate>(1, 0);
+  takeNews();
   for (int i = 0; i < 2; ++i) report<TrackingStatus>(status);
   EXPECT_THAT(takeNews(), ElementsAre("policy [1] 264 -")) << "refused";
   ask<PolicyFlagUpdate>(1, kHmd, 0, kNone);
