@@ -233,7 +233,7 @@ void ClientConfig::save_in_background() {
     save_or_log();
     lock.lock();
     // Clients may change their minds with each frame: the disk needn't follow them.
-    wake_.wait_for(lock, std::chrono::seconds(1), [this] { return stopping_; });
+    wake_.wait_for(lock, std::chrono::milliseconds(100), [this] { return stopping_; });
   }
 }
 
