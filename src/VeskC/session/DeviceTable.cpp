@@ -48,6 +48,7 @@ void DeviceTable::UpdateDevice(const Message::Device& record, std::vector<Change
     ids_[serial] = id;
     Entry& entry = devices_[id];
     entry.serial = serial;
+    entry.known = &device;
     entry.device = Reference<VeskDevice>::Adopt(new VeskDevice(id, NewDeviceState(record)));
     changes->push_back({Change::Attached, entry.device});
     return;
@@ -102,7 +103,7 @@ void DeviceTable::Remove(uint32_t id) {
   devices_.erase(entry);
 }
 
-void DeviceTable::FrameArrived(uint32_t id, const Message::Frame& frame) {
+void DeviceTable::FrameArrived(uint32_t id, const Message::Frame& frame, int64_t time) {
   const auto set_rate = [this](uint32_t device, float rate) {
     const auto entry = devices_.find(device);
     if (entry == devices_.end() || std::isnan(rate)) return;
@@ -116,10 +117,12 @@ void DeviceTable::FrameArrived(uint32_t id, const Message::Frame& frame) {
     if (known != ids_.end()) set_rate(known->second, other.frame_rate());
   }
 
-  // The service decides whose frames a client gets that doesn't tell devices apart.
   const auto entry = devices_.find(id);
+  if (entry == devices_.end()) return;
+  entry->second.known->last_frame = time;
+  // The service decides whose frames a client gets that doesn't tell devices apart.
   const bool has_chosen = context_.multi_device() || (chosen_ && FindListed(*chosen_) != 0);
-  if (!has_chosen && entry != devices_.end() && entry->second.listed) primary_ = id;
+  if (!has_chosen && entry->second.listed) primary_ = id;
 }
 
 void DeviceTable::SetCalibration(uint32_t id, const Message::Calibration& message) {
@@ -203,15 +206,6 @@ void DeviceTable::Subscribe(const std::string& serial, bool unsubscribe_others) 
   const std::lock_guard lock(mutex_);
   if (unsubscribe_others) subscribed_.clear();
   if (context_.wishes.devices.count(serial) != 0) subscribed_.insert(serial);
-}
-
-void DeviceTable::NoteUse(int64_t time) const {
-  const std::lock_guard lock(mutex_);
-  for (const auto& [id, entry] : devices_) {
-    const bool is_used = context_.multi_device() ? subscribed_.count(entry.serial) != 0 : id == primary_;
-    int64_t& used_until = context_.wishes.devices[entry.serial].used_until;
-    used_until = entry.listed && is_used ? KnownDevice::kStill : std::min(used_until, time);
-  }
 }
 
 void DeviceTable::Unsubscribe(const std::string& serial) {

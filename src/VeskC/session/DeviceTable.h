@@ -46,7 +46,7 @@ class DeviceTable {
   std::vector<Change> Update(const std::vector<const Message::Device*>& list);
   void Remove(uint32_t id);
   /// Takes over the frame rates that come with a frame of a device, which may become the primary one.
-  void FrameArrived(uint32_t id, const Message::Frame& frame);
+  void FrameArrived(uint32_t id, const Message::Frame& frame, int64_t time);
 
   /// A new id for applications goes with each calibration, but not with one that the device already has.
   void SetCalibration(uint32_t id, const Message::Calibration& message);
@@ -74,12 +74,11 @@ class DeviceTable {
   void Subscribe(const std::string& serial, bool unsubscribe_others);
   void Unsubscribe(const std::string& serial);
   std::set<std::string> subscriptions() const;
-  /// Tells the wishes which devices the application has had until that time.
-  void NoteUse(int64_t time) const;
 
  private:
   struct Entry {
     std::string serial;
+    KnownDevice* known;
     Reference<VeskDevice> device;
     bool listed = true;
     std::shared_ptr<const CalibrationInfo> calibration;

@@ -413,7 +413,6 @@ void VeskConnection::SetPolicyFlags(const VeskDevice* device, uint64_t set, uint
   wishes.WantImages(context_->multi_device() ? about : std::nullopt, set, clear);
   if (!session) throw api_exception(eVeskRS_NotConnected);
   session->requests().SetPolicyFlags(about, static_cast<uint32_t>(set), static_cast<uint32_t>(clear));
-  session->devices().NoteUse(GetNowMicroseconds());
   wishes.WantMode(about, static_cast<uint32_t>(set), static_cast<uint32_t>(clear));
   scope.Return();
 }

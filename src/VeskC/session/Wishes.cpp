@@ -29,11 +29,6 @@ void Wishes::BeginSession() {
   // Where devices differ, each is told by itself.
   images_told = images && std::none_of(devices.begin(), devices.end(),
                                        [](const auto& entry) { return entry.second.images == false; });
-  EndUse(GetNowMicroseconds());
-}
-
-void Wishes::EndUse(int64_t time) {
-  for (auto& [serial, device] : devices) device.used_until = std::min(device.used_until, time);
 }
 
 void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear) {
@@ -52,7 +47,7 @@ void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear) {
 bool Wishes::IsWaiting(const Mode& mode) const {
   return std::none_of(devices.begin(), devices.end(), [&](const auto& device) {
     const auto& [serial, known] = device;
-    return (!mode.serial || *mode.serial == serial) && known.used_until >= mode.time;
+    return (!mode.serial || *mode.serial == serial) && known.last_frame >= mode.time;
   });
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
-#include <limits>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -12,11 +12,9 @@ namespace vesk {
 
 /// A device that the service has listed at some time.
 struct KnownDevice {
-  static constexpr int64_t kStill = std::numeric_limits<int64_t>::max();
-
   uint32_t id = 0;             ///< for the application, until the device leaves
   std::optional<bool> images;  ///< whether they are wanted of this one, if the application has said so
-  int64_t used_until = 0;      ///< when the application last had it
+  std::atomic<int64_t> last_frame = 0;  ///< when it came; the polling thread needs no mutex for that
 };
 
 /// What an application wants of the service's devices, and which ones it knows.
@@ -33,8 +31,6 @@ struct Wishes {
   bool WantsImages(const std::string& serial) const;
   /// The service forgets with each session what it was told.
   void BeginSession();
-  /// From that time on, the application has no device.
-  void EndUse(int64_t time);
 
   struct Mode {
     Serial serial;
@@ -43,7 +39,7 @@ struct Wishes {
   };
   /// Takes over what the policy bits say about the tracking mode.
   void WantMode(const Serial& serial, uint32_t set, uint32_t clear);
-  /// Whether the application hasn't had the device since, so that the service can't have saved the mode.
+  /// Whether no frame of the device has come since: the mode may be meant for one that was away.
   bool IsWaiting(const Mode& mode) const;
 
   std::mutex mutex;  // guards all below; taken before any other
