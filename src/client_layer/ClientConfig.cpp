@@ -6,7 +6,6 @@
 #include <type_traits>
 #include <utility>
 
-#include "Metrics/Clock.h"
 #include "log/Log.h"
 
 namespace vesk {
@@ -124,9 +123,10 @@ void ClientConfig::claim_cameras() {
     }
     Camera camera = read_camera(entry);
     camera.mask = Clamped(camera.mask);
-    if (camera.tracking_mode_time > GetNowMicroseconds()) {
+    for (int64_t* const time : {&camera.tracking_mode_time, &camera.fps_time}) {
+      if (*time <= GetNowMicroseconds()) continue;
       // The clock has started anew with the machine: all that is told since then is newer.
-      camera.tracking_mode_time = 0;
+      *time = 0;
       cameras_changed_ = true;
     }
     write_camera(camera, entry);
@@ -155,8 +155,7 @@ ClientConfig::Camera ClientConfig::read_camera(const Value& entry) {
   camera.tracking_mode_time =
       entry.getOr(settings::kTrackingModeTime.key, settings::kTrackingModeTime.fallback);
   camera.fps = entry.getOptional<double>(settings::kFps.key);
-  const Value hints = entry.get(settings::kHintsBeforeFps.key);
-  if (camera.fps && hints.is<Value::Array>()) camera.hints_before_fps = GetTexts(hints.asArray());
+  camera.fps_time = entry.getOr(settings::kFpsTime.key, settings::kFpsTime.fallback);
   return camera;
 }
 
@@ -173,9 +172,7 @@ void ClientConfig::write_camera(const Camera& camera, Value& entry) {
   if (camera.tracking_mode_time != settings::kTrackingModeTime.fallback)
     entry.set(settings::kTrackingModeTime.key, camera.tracking_mode_time);
   if (camera.fps) entry.set(settings::kFps.key, *camera.fps);
-  const auto& hints = camera.hints_before_fps;
-  entry.asHash().erase(settings::kHintsBeforeFps.key);
-  if (!hints.empty()) entry.set(settings::kHintsBeforeFps.key, Value::Array(hints.begin(), hints.end()));
+  if (camera.fps_time != settings::kFpsTime.fallback) entry.set(settings::kFpsTime.key, camera.fps_time);
 }
 
 bool ClientConfig::set_hand_scale_factor(float factor) {
@@ -188,10 +185,6 @@ void ClientConfig::set_tracking_mode(const std::string& serial, TrackingMode mod
   change_camera(serial, &Camera::tracking_mode, std::optional(mode));
   change_camera(serial, &Camera::tracking_mode_time, time);
   save_soon();
-}
-
-void ClientConfig::set_hints_before_fps(const std::string& serial, const std::vector<std::string>& hints) {
-  if (change_camera(serial, &Camera::hints_before_fps, hints)) save_soon();
 }
 
 void ClientConfig::save_configuration() {

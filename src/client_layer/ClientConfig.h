@@ -10,6 +10,7 @@
 #include "DataStructures/CameraOrientation.h"
 #include "DataStructures/MaskConfig.h"
 #include "DataStructures/TrackingMode.h"
+#include "Metrics/Clock.h"
 #include "config/AutoExposureSetting.h"
 #include "config/Config.h"
 #include "platform/Thread.h"
@@ -66,21 +67,19 @@ class ClientConfig {
   }
 
   std::optional<double> fps(const std::string& serial) const { return camera(serial).fps; }
+  /// When that was told, as `GetNowMicroseconds` counts.
+  int64_t fps_time(const std::string& serial) const { return camera(serial).fps_time; }
   void set_fps(const std::string& serial, double fps) {
     change_camera(serial, &Camera::fps, std::optional(fps));
+    change_camera(serial, &Camera::fps_time, GetNowMicroseconds());
   }
 
   // The same; these are saved in the background.
   std::optional<TrackingMode> tracking_mode(const std::string& serial) const {
     return camera(serial).tracking_mode;
   }
-  /// When that was told, as `GetNowMicroseconds` counts.
   int64_t tracking_mode_time(const std::string& serial) const { return camera(serial).tracking_mode_time; }
   void set_tracking_mode(const std::string& serial, TrackingMode mode, int64_t time);
-  std::vector<std::string> hints_before_fps(const std::string& serial) const {
-    return camera(serial).hints_before_fps;
-  }
-  void set_hints_before_fps(const std::string& serial, const std::vector<std::string>& hints);
 
   /// For devices whose clients give none.
   const std::vector<std::string>& default_hints() const { return default_hints_; }
@@ -93,8 +92,8 @@ class ClientConfig {
     MaskConfig mask;
     std::optional<TrackingMode> tracking_mode;
     int64_t tracking_mode_time = settings::kTrackingModeTime.fallback;
-    std::optional<double> fps;                  ///< the device's own without one
-    std::vector<std::string> hints_before_fps;  ///< which it therefore weighs more than
+    std::optional<double> fps;  ///< the device's own without one
+    int64_t fps_time = settings::kFpsTime.fallback;
   };
 
   /// A camera in the settings. Members that nobody knows stay in `entry`.

@@ -93,7 +93,6 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   struct CameraRecord {
     std::optional<std::pair<float, float>> thresholds;
     int64_t thresholds_turn = 0;
-    int64_t frame_rate_turn = 0;  ///< 0 unless a user has chosen one
   };
 
   /// What a camera is needed for.
@@ -153,8 +152,6 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   void update_images_and_markers(DeviceRecord& device);
   void update_hints(DeviceRecord& device);
   std::vector<ClientId> find_hinting(const DeviceRecord& device) const;
-  /// What the settings and clients have hinted about the frame rate until now.
-  std::vector<std::string> find_frame_rate_hints(const std::string& serial) const;
 
   /// Without a device, what holds for all.
   void send_policy_flags(ClientId client_id, std::optional<uint32_t> device_id);

@@ -145,7 +145,7 @@ void ClientLayer::process(const DeviceHintsUpdate& event) {
     if (device.camera) VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
     serial = device.serial_number;
   }
-  client->status.set_hints(serial, event.hints, event.time);
+  client->status.set_hints(serial, event.hints, event.times, event.time);
 }
 
 void ClientLayer::process(const ClassifierThresholdsUpdate& event) {

@@ -51,11 +51,12 @@ void ClientStatus::State::update_hints(std::vector<Hint> newer, int64_t turn) {
   hints_turn = turn;
 }
 
-void ClientStatus::set_hints(const std::string& serial, const std::vector<std::string>& texts, int64_t turn) {
-  State& state = this->state(serial);
+void ClientStatus::set_hints(const std::string& serial, const std::vector<std::string>& texts,
+                             const std::vector<int64_t>& times, int64_t turn) {
   std::vector<Hint> hints;
-  for (const std::string& text : texts) hints.push_back({text, turn, !state.hints});
-  state.update_hints(std::move(hints), turn);
+  for (const std::string& text : texts) hints.push_back({text, turn});
+  for (size_t i = 0; i < std::min(hints.size(), times.size()); ++i) hints[i].turn = std::min(times[i], turn);
+  state(serial).update_hints(std::move(hints), turn);
 }
 
 void ClientStatus::adopt_hints(const std::string& serial, int64_t turn) {

@@ -43,8 +43,7 @@ class ClientStatus {
  public:
   struct Hint {
     std::string text;
-    int64_t turn = 0;      ///< when it was told first, and not just repeated
-    bool is_first = true;  ///< among the client's first, which may repeat what it told a service before this
+    int64_t turn = 0;  ///< when it was told first, and not just repeated
   };
 
   /// `turn` is when the client came.
@@ -61,7 +60,9 @@ class ClientStatus {
   void set_images(const std::string& serial, bool wanted);
 
   std::vector<Hint> hints(const std::string& serial) const;
-  void set_hints(const std::string& serial, const std::vector<std::string>& hints, int64_t turn);
+  /// `times` tells which of them are older than the turn; it may be shorter.
+  void set_hints(const std::string& serial, const std::vector<std::string>& hints,
+                 const std::vector<int64_t>& times, int64_t turn);
   /// The client subscribes to the camera: what it has hinted since without naming one is meant for it.
   void adopt_hints(const std::string& serial, int64_t turn);
   /// By their turns, the hints of a camera's clients follow one another.

@@ -15,10 +15,6 @@ bool update(std::optional<T>& known, const T& value) {
   return std::exchange(known, value) != value;
 }
 
-bool contains(const std::vector<std::string>& hints, const std::string& hint) {
-  return std::find(hints.begin(), hints.end(), hint) != hints.end();
-}
-
 }  // namespace
 
 template <typename Predicate>
@@ -152,15 +148,12 @@ void ClientLayer::update_hints(DeviceRecord& device) {
   if (device.hinting == old && count_subscribers(device.info.device_id) == 0) return;
 
   const std::string& serial = device.info.serial_number;
-  const int64_t frame_rate_turn = cameras_.at(serial).frame_rate_turn;
-  std::vector<std::string> before_fps = config_.hints_before_fps(serial);
+  const int64_t fps_time = config_.fps_time(serial);
   DeviceHints hints;
   const auto add = [&](const ClientStatus::Hint& hint) {
     hints.requested.push_back(hint.text);
-    const bool is_older = frame_rate_turn != 0
-                              ? hint.turn < frame_rate_turn && qm::Hints::setsFrameRate(hint.text)
-                              : hint.is_first && contains(before_fps, hint.text);
-    if (!is_older) hints.valid.push_back(hint.text);
+    const bool is_overruled = hint.turn <= fps_time && qm::Hints::setsFrameRate(hint.text);
+    if (!is_overruled) hints.valid.push_back(hint.text);
   };
   for (const std::string& hint : config_.mandatory_hints()) add({hint});
   for (const ClientId client_id : device.hinting)
@@ -168,9 +161,6 @@ void ClientLayer::update_hints(DeviceRecord& device) {
   if (hints.requested.size() == config_.mandatory_hints().size())
     for (const std::string& hint : config_.default_hints()) add({hint});
 
-  const auto is_valid = [&](const std::string& hint) { return contains(hints.valid, hint); };
-  before_fps.erase(std::remove_if(before_fps.begin(), before_fps.end(), is_valid), before_fps.end());
-  config_.set_hints_before_fps(serial, before_fps);
   if (update(device.hints, hints))
     core_layer_.PushInputEvent(
         std::make_shared<AggregateHintsUpdate>(device.info.device_id, std::move(hints)));
@@ -192,19 +182,6 @@ std::vector<ClientId> ClientLayer::find_hinting(const DeviceRecord& device) cons
     return client != clients_.end() && !client->second.status.multi_device_aware;
   });
   return found;
-}
-
-std::vector<std::string> ClientLayer::find_frame_rate_hints(const std::string& serial) const {
-  std::set<std::string> found;
-  const auto add = [&](const std::string& hint) {
-    if (qm::Hints::setsFrameRate(hint)) found.insert(hint);
-  };
-  for (const std::string& hint : config_.mandatory_hints()) add(hint);
-  for (const std::string& hint : config_.default_hints()) add(hint);
-  for (const auto& [id, client] : clients_)
-    for (const std::string& camera : {serial, std::string()})  // or told without naming one
-      for (const ClientStatus::Hint& hint : client.status.hints(camera)) add(hint.text);
-  return {found.begin(), found.end()};
 }
 
 }  // namespace vesk

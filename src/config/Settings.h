@@ -77,10 +77,11 @@ inline constexpr Setting<float> kLeftMaskFraction{"left_mask_fraction", 0};
 inline constexpr Setting<float> kRightMaskFraction{"right_mask_fraction", 0};
 inline constexpr Setting<int32_t> kMaskGreyLevel{"grey_level", 0};
 inline constexpr OptionalSetting<std::string> kTrackingMode{"tracking_mode"};
-inline constexpr Setting<int64_t> kTrackingModeTime{
-    "tracking_mode_time", std::numeric_limits<int64_t>::min()};  // when it was told, by `GetNowMicroseconds`
 inline constexpr OptionalSetting<double> kFps{"fps"};
-inline constexpr OptionalSetting<Value::Array> kHintsBeforeFps{"hints_before_fps"};
+// When these were told, by `GetNowMicroseconds`
+inline constexpr Setting<int64_t> kTrackingModeTime{"tracking_mode_time",
+                                                    std::numeric_limits<int64_t>::min()};
+inline constexpr Setting<int64_t> kFpsTime{"fps_time", std::numeric_limits<int64_t>::min()};
 
 // Hands
 inline constexpr Setting<bool> kAutoExposureHmdEnabled{"auto_exposure_hmd_enabled", false};

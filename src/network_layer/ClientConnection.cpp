@@ -188,7 +188,9 @@ void ClientConnection::handleRequest(const Message::Request& request, const Seri
     }
     case Message::Request::DeviceHints: {
       const auto& hints = request.device_hints();
-      return push<DeviceHintsUpdate>(serial, std::vector<std::string>(hints.begin(), hints.end()));
+      const auto& times = request.device_hint_times();
+      return push<DeviceHintsUpdate>(serial, std::vector<std::string>(hints.begin(), hints.end()),
+                                     std::vector<int64_t>(times.begin(), times.end()));
     }
     case Message::Request::ClassifierThresholds: {
       const auto& thresholds = request.classifier_thresholds();

@@ -605,8 +605,8 @@ TEST_F(ClientLayerTest, CollectsTheHintsOfADevice) {
 /// Either of them: a user who has chosen one, or a client's hint.
 TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
   using Hints = std::vector<std::string>;
-  const auto hint = [this](ClientId client, const Hints& hints) {
-    ask<DeviceHintsUpdate>(client, kNone, hints);
+  const auto hint = [this](ClientId client, const Hints& hints, const std::vector<int64_t>& times = {}) {
+    ask<DeviceHintsUpdate>(client, kNone, hints, times);
     const Hints requests = core.takeRequests();
     return requests.empty() ? "" : requests.back();
   };
@@ -627,16 +627,17 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
   DeviceInfo model = device(2);
   model.camera = {1, "S1"};
   report<CoreDeviceList>(std::vector<DeviceInfo>{model});
+  const int64_t before = GetNowMicroseconds();
   EXPECT_TRUE(layer->set_frame_rate(1, 90)) << "while it runs several models";
   core.takeRequests();
   plug({1});
   EXPECT_THAT(core.takeRequests(), IsSupersetOf({"hints 1: low_resource_usage, valid: "}));
 
-  // After a restart, applications repeat their hints.
+  // After a restart, applications repeat their hints, and tell how old they are.
   restart();
   plug({1});
   connect(1, false);
-  EXPECT_EQ(hint(1, {"low_resource_usage", "a"}), "hints 1: low_resource_usage a, valid: a");
+  EXPECT_EQ(hint(1, {"low_resource_usage", "a"}, {before}), "hints 1: low_resource_usage a, valid: a");
   EXPECT_EQ(hint(1, {"a", "fast_hand_motion"}), "hints 1: a fast_hand_motion");
   EXPECT_EQ(hint(1, {"low_resource_usage"}), "hints 1: low_resource_usage");
 
@@ -654,11 +655,12 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
 
   subscribe(3, {});
   ask<DeviceHintsUpdate>(3, kNone, Hints{"fast_hand_motion"});
+  const int64_t told = GetNowMicroseconds();
   EXPECT_TRUE(layer->set_frame_rate(1, 90));
   restart();
   plug({1});
   connect(3, true);
-  ask<DeviceHintsUpdate>(3, kNone, Hints{"fast_hand_motion"});
+  ask<DeviceHintsUpdate>(3, kNone, Hints{"fast_hand_motion"}, std::vector{told});
   subscribe(3, {"S1"});
   EXPECT_THAT(core.takeRequests(), Contains("hints 1: fast_hand_motion, valid: ")) << "repeated, too";
 }
@@ -931,7 +933,9 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
   EXPECT_FALSE(layer->set_frame_rate(3, 90));
 
   layer.reset();
-  EXPECT_EQ(readSettings().ToString(),
+  Value settings = readSettings();
+  EXPECT_GT(settings["cameras"]["S2"].asHash().extract("fps_time").mapped().as<int64_t>(), 0);
+  EXPECT_EQ(settings.ToString(),
             "{allow_images:true,allow_pause_resume:true,auto_exposure_desktop_enabled:false,"
             "auto_exposure_hmd_enabled:false,auto_exposure_screentop_enabled:false,cameras:{"
             "S1:{camera_orientation:fixed-inverted,grey_level:300,left_mask_fraction:0.000000,"
@@ -969,7 +973,7 @@ TEST_F(ClientLayerTest, ReadsAnySettingsFile) {
       const std::string settings :
       {"", "{", "[1]", "5", R"({"cameras": [], "default_hints": "d", "mandatory_hints": {}, "own": 1})",
        R"({"cameras": {"S1": 7}, "scale_factor": 0, "default_camera_orientation": "up", "own": 1})",
-       R"({"cameras": {"S1": {"camera_orientation": "up", "fps": "x", "hints_before_fps": 5}}, "scale_factor": "nan", "own": 1})"}) {
+       R"({"cameras": {"S1": {"camera_orientation": "up", "fps": "x", "fps_time": "y"}}, "scale_factor": "nan", "own": 1})"}) {
     SCOPED_TRACE(settings);
     start(settings);
     connect(1, false);

@@ -35,7 +35,7 @@ uint32_t SessionRequests::Send(const Message::Message& message) {
   throw api_exception(eVeskRS_UnexpectedClosed);
 }
 
-bool SessionRequests::Authenticate(const ConnectionContext& context) {
+bool SessionRequests::Authenticate() {
   Message::Message message;
   message.set_kind(Message::Message::Request);
   Message::Request& request = *message.mutable_request();
@@ -50,10 +50,10 @@ bool SessionRequests::Authenticate(const ConnectionContext& context) {
   login.set_protocol_version(kProtocolVersion);
   login.set_software_version(kLibraryVersion);
   login.set_session_nonce(std::random_device()());
-  login.set_capabilities(context.flags);
+  login.set_capabilities(context_.flags);
   login.mutable_ping()->set_timestamp(GetNowMicroseconds());
-  if (const std::string metadata = context.metadata(); !metadata.empty()) login.set_metadata(metadata);
-  login.set_origin(static_cast<Message::CoordinateFrame>(context.tracking_origin));
+  if (const std::string metadata = context_.metadata(); !metadata.empty()) login.set_metadata(metadata);
+  login.set_origin(static_cast<Message::CoordinateFrame>(context_.tracking_origin));
   try {
     Send(message);
     return true;
@@ -64,13 +64,15 @@ bool SessionRequests::Authenticate(const ConnectionContext& context) {
 
 void SessionRequests::Begin(int64_t clock_lead) {
   // Less than a second may be the way to the service, where both have the same clock.
-  clock_lead -= clock_lead % 1'000'000;
-  wishes_.BeginSession();
-  policy_flags_ = wishes_.policy_flags | (wishes_.images ? eVeskPolicyFlag_Images : 0);
-  if (wishes_.images_told) SetPolicyFlags({}, eVeskPolicyFlag_Images, 0);
-  for (const Wishes::Mode& mode : wishes_.modes)
-    if (wishes_.IsWaiting(mode))
-      SetPolicyFlags(mode.serial, mode.set, mode.clear, SubtractTimes(mode.time, clock_lead));
+  constexpr int64_t kSecond = 1'000'000;
+  clock_lead_ = clock_lead > -kSecond && clock_lead < kSecond ? 0 : clock_lead;
+  Wishes& wishes = context_.wishes;
+  wishes.BeginSession();
+  policy_flags_ = wishes.policy_flags | (wishes.images ? eVeskPolicyFlag_Images : 0);
+  if (wishes.images_told) SetPolicyFlags({}, eVeskPolicyFlag_Images, 0);
+  for (const Wishes::Mode& mode : wishes.modes)
+    if (wishes.IsWaiting(mode))
+      SetPolicyFlags(mode.serial, mode.set, mode.clear, SubtractTimes(mode.time, clock_lead_));
   RequestDeviceList();
 }
 
@@ -138,11 +140,20 @@ void SessionRequests::SetClassifierThresholds(const Serial& device, float init, 
 
 void SessionRequests::SetDeviceHints(const Serial& device, const char* const* hints) {
   Message::Message message = NewRequest(Message::Request::DeviceHints, device);
+  Message::Request& request = *message.mutable_request();
+  // An application that doesn't tell devices apart wants the same of all.
+  auto& known = context_.wishes.hints[context_.multi_device() ? device : std::nullopt];
+  std::map<std::string, int64_t> told;
   for (; *hints; ++hints) {
-    if (message.request().device_hints_size() == kMostNames) throw api_exception(eVeskRS_InvalidArgument);
-    message.mutable_request()->add_device_hints(*hints);
+    if (request.device_hints_size() == kMostNames) throw api_exception(eVeskRS_InvalidArgument);
+    const auto same = known.find(*hints);
+    const int64_t time = same == known.end() ? GetNowMicroseconds() : same->second;
+    told.emplace(*hints, time);
+    request.add_device_hints(*hints);
+    request.add_device_hint_times(SubtractTimes(time, clock_lead_));
   }
   Send(message);
+  known = std::move(told);
 }
 
 void SessionRequests::SetSubscriptions(const std::set<std::string>& serials) {

@@ -26,12 +26,12 @@ class SessionRequests {
   using Serial = Wishes::Serial;
 
   /// Calls `on_failure` when a request couldn't be sent, on the thread that tried.
-  SessionRequests(std::shared_ptr<glue::IPCEndPoint> endpoint, Wishes& wishes,
+  SessionRequests(std::shared_ptr<glue::IPCEndPoint> endpoint, ConnectionContext& context,
                   std::function<void()> on_failure)
-      : endpoint_(std::move(endpoint)), wishes_(wishes), on_failure_(std::move(on_failure)) {}
+      : endpoint_(std::move(endpoint)), context_(context), on_failure_(std::move(on_failure)) {}
 
   /// False when it couldn't be sent.
-  bool Authenticate(const ConnectionContext& context);
+  bool Authenticate();
   bool IsAuthenticated() const { return client_id_ != 0; }
   /// The service has answered.
   void SetClientId(uint32_t id) { client_id_ = id; }
@@ -68,8 +68,9 @@ class SessionRequests {
   uint32_t Send(const Message::Message& message);
 
   const std::shared_ptr<glue::IPCEndPoint> endpoint_;
-  Wishes& wishes_;
+  ConnectionContext& context_;
   const std::function<void()> on_failure_;
+  std::atomic<int64_t> clock_lead_ = 0;
   std::atomic<uint32_t> next_request_id_ = 1;
   std::atomic<uint32_t> client_id_ = 0;  // 0 before the login is answered
   std::atomic<uint32_t> policy_flags_ = 0;

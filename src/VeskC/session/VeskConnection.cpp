@@ -56,7 +56,15 @@ VeskConnection::~VeskConnection() {
 void VeskConnection::OpenConnection() {
   ApiCallScope scope("OpenConnection");
   if (IsForeign()) throw api_exception(eVeskRS_NotConnected);
-  if (!open_.exchange(true)) LookForService({});
+  if (!open_.exchange(true)) {
+    {
+      // What the application has told before it closed the connection is over.
+      const auto lock = LockWishes();
+      context_->wishes.modes.clear();
+      context_->wishes.hints.clear();
+    }
+    LookForService({});
+  }
   scope.Return();
 }
 

@@ -52,7 +52,7 @@ VeskSession::VeskSession(std::shared_ptr<ConnectionContext> context,
                          std::shared_ptr<glue::IPCEndPoint> endpoint)
     : context_(std::move(context)),
       endpoint_(std::move(endpoint)),
-      requests_(endpoint_, context_->wishes,
+      requests_(endpoint_, *context_,
                 [this] {
                   queue_.Add([this] {
                     if (IsAuthenticated()) RaiseConnectionLost();
@@ -65,7 +65,7 @@ VeskSession::~VeskSession() { queue_.DrainAndAbort(); }
 
 bool VeskSession::Authenticate() {
   next_ping_ = Clock::now() + 1s;
-  return requests_.Authenticate(*context_);
+  return requests_.Authenticate();
 }
 
 bool VeskSession::Poll(TimePoint deadline) {

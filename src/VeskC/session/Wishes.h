@@ -44,7 +44,9 @@ struct Wishes {
 
   std::mutex mutex;  // guards all below; taken before any other
   std::map<std::string, KnownDevice> devices;
-  std::vector<Mode> modes;    ///< the newest for each device, the oldest first
+  std::vector<Mode> modes;  ///< the newest for each device, the oldest first
+  /// Those told last for each device, and when the application told each of them first.
+  std::map<Serial, std::map<std::string, int64_t>> hints;
   uint32_t last_device = 0;   ///< the newest id
   uint32_t policy_flags = 0;  ///< that the application has set last
   bool images = false;        ///< whether they are wanted of all other devices

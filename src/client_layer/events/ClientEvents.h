@@ -117,10 +117,12 @@ struct HeadsetNameUpdate final : ClientRequest<HeadsetNameUpdate> {
 };
 
 struct DeviceHintsUpdate final : ClientRequest<DeviceHintsUpdate> {
-  DeviceHintsUpdate(ClientId client_id, std::optional<std::string> serial, std::vector<std::string> hints)
-      : Visitable(client_id), serial(std::move(serial)), hints(std::move(hints)) {}
+  DeviceHintsUpdate(ClientId client_id, std::optional<std::string> serial, std::vector<std::string> hints,
+                    std::vector<int64_t> times = {})
+      : Visitable(client_id), serial(std::move(serial)), hints(std::move(hints)), times(std::move(times)) {}
   std::optional<std::string> serial;
   std::vector<std::string> hints;
+  std::vector<int64_t> times;  ///< when each was told first, maybe to a service before this one
 };
 
 struct ClassifierThresholdsUpdate final : ClientRequest<ClassifierThresholdsUpdate> {

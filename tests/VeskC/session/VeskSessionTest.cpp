@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <random>
+#include <regex>
 
 #include "Client.h"
 #include "ImageMessage.h"
@@ -174,7 +175,7 @@ TEST_F(LoggedIn, SendsRequests) {
     if (const size_t hash = expected.find('#'); hash != std::string::npos)
       expected.replace(hash, 1, fmt::format("client_id: 7 request_number: {}", id++));
     if (expected.find("} device_serial") != std::string::npos) expected.resize(expected.size() - 2);
-    EXPECT_EQ(service.Hear(), expected);
+    EXPECT_EQ(std::regex_replace(service.Hear(), std::regex(" device_hint_times: [0-9]+"), ""), expected);
   }
   camera->Release();
 
@@ -354,6 +355,15 @@ TEST_F(LoggedIn, PausesOnlyWhereTheServiceLetsIt) {
   }
 }
 
+/// The next hints that are meant for the second camera, with their times.
+std::string HearHint(Service& service) {
+  std::string heard;
+  while (heard.find("} device_serial: \"B\"") == std::string::npos ||
+         heard.find("device_hints") == std::string::npos)
+    heard = service.Hear();
+  return heard.substr(heard.find("device_hints"));
+}
+
 /// What was wanted of devices that the application had is old by then, and the service keeps their modes.
 TEST(VeskSession, RepeatsOnlyWhatARestartedServiceCantKnow) {
   Service service;
@@ -377,10 +387,11 @@ TEST(VeskSession, RepeatsOnlyWhatARestartedServiceCantKnow) {
   connection.SetPolicyFlags(nullptr, 2, 0, true);
   connection.SetPolicyFlags(b, 0, 2, true);
   want(a);
+  service.Say(R"(kind: Event device_serial: "A" event { type: Frame frame { frame_id: 3 } })");
   service.Say(kFirstCamera);
   while (client.Poll() != "device 2 gone @2") continue;
   want(b);
-  while (service.Hear().find("device_hints: \"one\" } device_serial: \"B\"") == std::string::npos) continue;
+  const std::string hint = HearHint(service);
   service.Stop();
   while (client.Poll() != "lost") continue;
 
@@ -393,7 +404,11 @@ TEST(VeskSession, RepeatsOnlyWhatARestartedServiceCantKnow) {
     EXPECT_THAT(service.Hear(), HasSubstr(request));
   service.Say(kTwoCameras);
   EXPECT_EQ(client.Poll(), "device 1 status 1 @1");
+  connection.SetDeviceHints(b, hints);
+  EXPECT_EQ(HearHint(service), hint) << "is as old as it was";
   connection.SubscribeEvents("B");
+  service.Say(R"(kind: Event device_serial: "B" event { type: Frame frame { frame_id: 3 } })");
+  while (client.Poll().find("frame") == std::string::npos) continue;
   service.Stop();
   while (client.Poll() != "lost") continue;
 
