@@ -55,14 +55,11 @@ VeskConnection::~VeskConnection() {
 
 void VeskConnection::OpenConnection() {
   ApiCallScope scope("OpenConnection");
-  if (IsForeign()) throw api_exception(eVeskRS_NotConnected);
+  const auto lock = LockWishes();
   if (!open_.exchange(true)) {
-    {
-      // What the application has told before it closed the connection is over.
-      const auto lock = LockWishes();
-      context_->wishes.modes.clear();
-      context_->wishes.hints.clear();
-    }
+    // What the application has told before it closed the connection is over.
+    context_->wishes.modes.clear();
+    context_->wishes.hints.clear();
     LookForService({});
   }
   scope.Return();
