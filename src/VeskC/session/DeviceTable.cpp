@@ -66,9 +66,8 @@ void DeviceTable::UpdateDevice(const Message::Device& record, std::vector<Change
 
 void DeviceTable::DropUnlisted(std::vector<Change>* changes) {
   for (auto& [id, entry] : devices_) {
-    KnownDevice& device = context_.wishes.devices[entry.serial];
-    if (entry.listed || device.id != id) continue;  // or known to leave
-    device.id = 0;
+    if (entry.listed || entry.known->id != id) continue;  // or known to leave
+    entry.known->id = 0;
     subscribed_.erase(entry.serial);
     if (primary_ == id) primary_ = 0;
     if (chosen_ == entry.serial) chosen_.reset();

@@ -45,7 +45,8 @@ class DeviceTable {
   /// `eVeskRS_ProtocolError` and changes nothing when one of them can't be read.
   std::vector<Change> Update(const std::vector<const Message::Device*>& list);
   void Remove(uint32_t id);
-  /// Takes over the frame rates that come with a frame of a device, which may become the primary one.
+  /// Takes over the frame rates that come with a frame of a device, which may become the primary one. `time`
+  /// is that of its arrival.
   void FrameArrived(uint32_t id, const Message::Frame& frame, int64_t time);
 
   /// A new id for applications goes with each calibration, but not with one that the device already has.
@@ -78,7 +79,7 @@ class DeviceTable {
  private:
   struct Entry {
     std::string serial;
-    KnownDevice* known;
+    KnownDevice* known;  ///< among the wishes, which outlive the session
     Reference<VeskDevice> device;
     bool listed = true;
     std::shared_ptr<const CalibrationInfo> calibration;

@@ -70,7 +70,7 @@ class SessionRequests {
   const std::shared_ptr<glue::IPCEndPoint> endpoint_;
   ConnectionContext& context_;
   const std::function<void()> on_failure_;
-  std::atomic<int64_t> clock_lead_ = 0;
+  int64_t clock_lead_ = 0;  // guarded by the mutex of the wishes
   std::atomic<uint32_t> next_request_id_ = 1;
   std::atomic<uint32_t> client_id_ = 0;  // 0 before the login is answered
   std::atomic<uint32_t> policy_flags_ = 0;
