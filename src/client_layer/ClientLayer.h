@@ -89,12 +89,6 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
     bool isSubscribedTo(uint32_t device_id) const;
   };
 
-  /// What somebody wants of a camera for everybody, and since when.
-  struct CameraRecord {
-    std::optional<std::pair<float, float>> thresholds;
-    int64_t thresholds_turn = 0;
-  };
-
   /// What a camera is needed for.
   enum class Need { Nothing, Recordings, Clients };
 
@@ -191,8 +185,9 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   mutable std::mutex mutex_;  // guards the tables below; taken before any other lock, never held for long
   std::map<ClientId, Client> clients_;
   std::map<uint32_t, DeviceRecord> devices_;
-  std::map<std::string, CameraRecord> cameras_;  ///< all that were ever there, by serial number
-  bool paused_;                                  ///< for everybody, by the setting or by a client
+  /// All that were ever there, by serial number, with the thresholds that were told last.
+  std::map<std::string, CameraWish> cameras_;
+  bool paused_;  ///< for everybody, by the setting or by a client
 
   std::atomic<bool> failed_ = false;
   std::atomic<bool> running_ = true;

@@ -24,7 +24,7 @@ struct CameraWish {
     return tracking_mode(TrackingMode::Hmd) == tracking_mode(TrackingMode::Screentop);
   }
 
-  int64_t turn;            ///< when it was told; the newest wish counts
+  int64_t turn = 0;        ///< when it was told; the newest wish counts
   std::string serial;      ///< empty for the camera that the client has, or gets next
   uint32_t set_flags = 0;  ///< policy bits that stand for tracking modes
   uint32_t clear_flags = 0;

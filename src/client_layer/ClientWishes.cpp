@@ -80,17 +80,14 @@ void ClientLayer::grant_waiting() {
 void ClientLayer::grant(uint32_t device_id, const CameraWish& wish) {
   const DeviceRecord& device = devices_.at(device_id);
   const std::string& serial = device.info.serial_number;
-  CameraRecord& camera = cameras_[serial];
+  CameraWish& last_thresholds = cameras_[serial];
   const TrackingMode mode = wish.tracking_mode(device.tracking_mode);
   const bool sets_mode =
       wish.turn >= config_.tracking_mode_time(serial) && (mode != device.tracking_mode || wish.names_mode());
-  const bool sets_thresholds = wish.thresholds && wish.turn >= camera.thresholds_turn;
+  const bool sets_thresholds = wish.thresholds && wish.turn >= last_thresholds.turn;
 
   if (sets_mode) config_.set_tracking_mode(serial, mode, wish.turn);
-  if (sets_thresholds) {
-    camera.thresholds_turn = wish.turn;
-    camera.thresholds = wish.thresholds;
-  }
+  if (sets_thresholds) last_thresholds = wish;
   for (auto& [id, same] : devices_) {  // a playback may have the serial number of its camera
     if (same.info.serial_number != serial) continue;
     if (sets_mode) {
