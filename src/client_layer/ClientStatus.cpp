@@ -37,13 +37,9 @@ void ClientStatus::set_images(const std::string& serial, bool wanted) {
   for (auto& [name, state] : states_) state.images = wanted;
 }
 
-std::vector<ClientStatus::Hint> ClientStatus::hints(const std::string& serial) const {
-  return state(serial).hints.value_or(std::vector<Hint>());
-}
-
 void ClientStatus::State::update_hints(std::vector<Hint> newer, int64_t turn) {
-  const std::vector<Hint> older = std::exchange(hints, std::move(newer)).value_or(std::vector<Hint>());
-  for (Hint& hint : *hints) {
+  const std::vector<Hint> older = std::exchange(hints, std::move(newer));
+  for (Hint& hint : hints) {
     const auto same =
         std::find_if(older.begin(), older.end(), [&](const Hint& old) { return old.text == hint.text; });
     if (same != older.end()) hint = *same;
@@ -54,16 +50,16 @@ void ClientStatus::State::update_hints(std::vector<Hint> newer, int64_t turn) {
 void ClientStatus::set_hints(const std::string& serial, const std::vector<std::string>& texts,
                              const std::vector<int64_t>& times, int64_t turn) {
   std::vector<Hint> hints;
-  for (const std::string& text : texts) hints.push_back({text, turn});
-  for (size_t i = 0; i < std::min(hints.size(), times.size()); ++i) hints[i].turn = std::min(times[i], turn);
+  for (size_t i = 0; i < texts.size(); ++i)
+    hints.push_back({texts[i], i < times.size() ? std::min(times[i], turn) : turn});
   state(serial).update_hints(std::move(hints), turn);
 }
 
 void ClientStatus::adopt_hints(const std::string& serial, int64_t turn) {
   State& own = state(serial);
-  auto hints = std::exchange(common_state_.hints, std::nullopt);
-  if (hints && common_state_.hints_turn > own.hints_turn)
-    own.update_hints(std::move(*hints), common_state_.hints_turn);
+  if (common_state_.hints_turn > own.hints_turn)
+    own.update_hints(common_state_.hints, common_state_.hints_turn);
+  common_state_.update_hints({}, 0);
   own.hints_turn = turn;
 }
 

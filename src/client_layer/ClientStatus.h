@@ -59,7 +59,7 @@ class ClientStatus {
   bool images(const std::string& serial) const { return state(serial).images; }
   void set_images(const std::string& serial, bool wanted);
 
-  std::vector<Hint> hints(const std::string& serial) const;
+  const std::vector<Hint>& hints(const std::string& serial) const { return state(serial).hints; }
   /// `times` tells which of them are older than the turn; it may be shorter.
   void set_hints(const std::string& serial, const std::vector<std::string>& hints,
                  const std::vector<int64_t>& times, int64_t turn);
@@ -83,7 +83,7 @@ class ClientStatus {
  private:
   struct State {
     bool images = false;
-    std::optional<std::vector<Hint>> hints;
+    std::vector<Hint> hints;
     int64_t hints_turn = 0;
 
     /// Takes over newer ones. Those that are only repeated stay as old as they are.
