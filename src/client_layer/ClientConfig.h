@@ -37,8 +37,7 @@ class ClientConfig {
 
   bool pause_resume_allowed() const { return store_.get(settings::kAllowPauseResume); }
   bool images_allowed() const { return store_.get(settings::kAllowImages); }
-  /// False when nothing changes.
-  bool set_images_allowed(bool allowed) { return change(settings::kAllowImages, allowed); }
+  void set_images_allowed(bool allowed) { change(settings::kAllowImages, allowed); }
   bool is_paused() const { return store_.get(settings::kPaused); }
   void set_paused(bool paused) { change(settings::kPaused, paused); }
   bool isp_enabled() const { return store_.get(settings::kIspEnabled); }
@@ -123,12 +122,11 @@ class ClientConfig {
     return found == cameras_.end() ? defaults_ : found->second;
   }
   template <typename T>
-  bool change_camera(const std::string& serial, T Camera::*setting, const T& value) {
-    if (camera(serial).*setting == value) return false;
+  void change_camera(const std::string& serial, T Camera::*setting, const T& value) {
+    if (camera(serial).*setting == value) return;
     const std::lock_guard lock(cameras_mutex_);
     cameras_.try_emplace(serial, defaults_).first->second.*setting = value;
     cameras_changed_ |= is_saved(serial);
-    return true;
   }
 
   void save_or_log();
