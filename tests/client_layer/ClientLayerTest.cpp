@@ -663,6 +663,17 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
   ask<DeviceHintsUpdate>(3, kNone, Hints{"fast_hand_motion"}, std::vector{told});
   subscribe(3, {"S1"});
   EXPECT_THAT(core.takeRequests(), Contains("hints 1: fast_hand_motion, valid: ")) << "repeated, too";
+
+  restart();
+  plug({1});
+  connect(1, false);
+  hint(1, {"low_resource_usage"});
+  plug({1, 2});
+  EXPECT_TRUE(layer->set_frame_rate(1, 60));
+  hint(1, {});
+  hint(1, {"low_resource_usage"});
+  plug({1});
+  EXPECT_THAT(core.takeRequests(), Contains("hints 1: low_resource_usage")) << "told again from elsewhere";
 }
 
 TEST_F(ClientLayerTest, SendsFramesAgainWhenACameraComesBack) {
