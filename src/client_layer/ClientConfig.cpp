@@ -155,7 +155,7 @@ ClientConfig::Camera ClientConfig::read_camera(const Value& entry) {
   camera.tracking_mode_time =
       entry.getOr(settings::kTrackingModeTime.key, settings::kTrackingModeTime.fallback);
   camera.fps = entry.getOptional<double>(settings::kFps.key);
-  camera.fps_time = entry.getOr(settings::kFpsTime.key, settings::kFpsTime.fallback);
+  if (camera.fps) camera.fps_time = entry.getOr(settings::kFpsTime.key, settings::kFpsTime.fallback);
   return camera;
 }
 

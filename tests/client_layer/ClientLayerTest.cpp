@@ -610,7 +610,7 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
     const Hints requests = core.takeRequests();
     return requests.empty() ? "" : requests.back();
   };
-  start(R"({"default_hints": ["low_resource_usage"]})");
+  start(R"({"default_hints": ["low_resource_usage"], "cameras": {"S1": {"fps_time": 1}}})");  // "fps" removed
   plug({1});
   for (const ClientId client : {1, 2}) connect(client, false);
   core.takeRequests();
