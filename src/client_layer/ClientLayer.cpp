@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "Capture/custom_device_transforms/DefaultDeviceTransforms.h"
+#include "HintResolver/Hints.h"
 #include "client_layer/OriginConversions.h"
 #include "log/Log.h"
 
@@ -238,11 +239,16 @@ bool ClientLayer::set_frame_rate(uint32_t device_id, double fps) {
     const DeviceRecord* device = find_device(device_id);
     is_known = device != nullptr;
     if (!is_known) return;
-    config_.set_fps(device->camera_serial(), fps);
+    const std::string& serial = device->camera_serial();
+    config_.set_fps(serial, fps);
     configure(device->camera_id(), &ConfigureTracking::frame_rate, fps);
-    // The camera follows the rate until it's told hints again, be they the same.
+
+    // Hints that the camera has got are older, also when nobody uses it now. Several models have none.
     const auto camera = devices_.find(device->camera_id());
-    if (camera != devices_.end()) camera->second.hints.reset();
+    if (camera == devices_.end() || !camera->second.hints) return;
+    std::vector<std::string>& hints = camera->second.hints->valid;
+    hints.erase(std::remove_if(hints.begin(), hints.end(), qm::Hints::setsFrameRate), hints.end());
+    core_layer_.PushInputEvent(std::make_shared<AggregateHintsUpdate>(camera->first, *camera->second.hints));
   });
   return is_known;
 }
