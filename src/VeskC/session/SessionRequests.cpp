@@ -142,18 +142,16 @@ void SessionRequests::SetDeviceHints(const Serial& device, const char* const* hi
   Message::Message message = NewRequest(Message::Request::DeviceHints, device);
   Message::Request& request = *message.mutable_request();
   // An application that doesn't tell devices apart wants the same of all.
-  auto& known = context_.wishes.hints[context_.multi_device() ? device : std::nullopt];
+  const Serial about = context_.multi_device() ? device : std::nullopt;
   std::map<std::string, int64_t> told;
   for (; *hints; ++hints) {
     if (request.device_hints_size() == kMostNames) throw api_exception(eVeskRS_InvalidArgument);
-    const auto same = known.find(*hints);
-    const int64_t time = same == known.end() ? GetNowMicroseconds() : same->second;
-    told.emplace(*hints, time);
-    request.add_device_hints(*hints);
-    request.add_device_hint_times(SubtractTimes(time, clock_lead_));
+    const auto hint = told.emplace(*hints, context_.wishes.FirstTold(about, *hints)).first;
+    request.add_device_hints(hint->first);
+    request.add_device_hint_times(SubtractTimes(hint->second, clock_lead_));
   }
   Send(message);
-  known = std::move(told);
+  context_.wishes.hints[about] = std::move(told);
 }
 
 void SessionRequests::SetSubscriptions(const std::set<std::string>& serials) {

@@ -29,6 +29,7 @@ void Wishes::BeginSession() {
   // Where devices differ, each is told by itself.
   images_told = images && std::none_of(devices.begin(), devices.end(),
                                        [](const auto& entry) { return entry.second.images == false; });
+  session_time = GetNowMicroseconds();
 }
 
 void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear) {
@@ -49,6 +50,17 @@ bool Wishes::IsWaiting(const Mode& mode) const {
     const auto& [serial, known] = device;
     return (!mode.serial || *mode.serial == serial) && known.last_frame >= mode.time;
   });
+}
+
+int64_t Wishes::FirstTold(const Serial& serial, const std::string& hint) const {
+  for (const auto& [device, told] : hints) {
+    const auto same = told.find(hint);
+    if (same == told.end()) continue;
+    // Only the service before this one knew which device was meant when none was named.
+    const bool may_be_meant = (!device || !serial) && same->second < session_time;
+    if (device == serial || may_be_meant) return same->second;
+  }
+  return GetNowMicroseconds();
 }
 
 }  // namespace vesk

@@ -42,15 +42,18 @@ struct Wishes {
   /// Whether no frame of the device has come since: the mode may be meant for one that was away.
   bool IsWaiting(const Mode& mode) const;
 
+  /// When the application told a hint for a device first: now, unless it only repeats it.
+  int64_t FirstTold(const Serial& serial, const std::string& hint) const;
+
   std::mutex mutex;  // guards all below; taken before any other
   std::map<std::string, KnownDevice> devices;
-  std::vector<Mode> modes;  ///< the newest for each device, the oldest first
-  /// Those told last for each device, and when the application told each of them first.
-  std::map<Serial, std::map<std::string, int64_t>> hints;
-  uint32_t last_device = 0;   ///< the newest id
-  uint32_t policy_flags = 0;  ///< that the application has set last
-  bool images = false;        ///< whether they are wanted of all other devices
-  bool images_told = false;   ///< what the service believes of devices that it wasn't told about
+  std::vector<Mode> modes;                                 ///< the newest for each device, the oldest first
+  std::map<Serial, std::map<std::string, int64_t>> hints;  ///< told last for each device, since when
+  int64_t session_time = 0;                                ///< when the session began
+  uint32_t last_device = 0;                                ///< the newest id
+  uint32_t policy_flags = 0;                               ///< that the application has set last
+  bool images = false;                                     ///< whether they are wanted of all other devices
+  bool images_told = false;  ///< what the service believes of devices that it wasn't told about
 };
 
 }  // namespace vesk
