@@ -171,8 +171,10 @@ void ClientConfig::write_camera(const Camera& camera, Value& entry) {
     entry.set(settings::kTrackingMode.key, TrackingModeToString(*camera.tracking_mode));
   if (camera.tracking_mode_time != settings::kTrackingModeTime.fallback)
     entry.set(settings::kTrackingModeTime.key, camera.tracking_mode_time);
-  if (camera.fps) entry.set(settings::kFps.key, *camera.fps);
-  if (camera.fps_time != settings::kFpsTime.fallback) entry.set(settings::kFpsTime.key, camera.fps_time);
+  if (camera.fps) {
+    entry.set(settings::kFps.key, *camera.fps);
+    entry.set(settings::kFpsTime.key, camera.fps_time);
+  }
 }
 
 bool ClientConfig::set_hand_scale_factor(float factor) {

@@ -92,7 +92,7 @@ class ClientConfig {
     std::optional<TrackingMode> tracking_mode;
     int64_t tracking_mode_time = settings::kTrackingModeTime.fallback;
     std::optional<double> fps;  ///< the device's own without one
-    int64_t fps_time = settings::kFpsTime.fallback;
+    int64_t fps_time = -1;      ///< without one, all hints are newer
   };
 
   /// A camera in the settings. Members that nobody knows stay in `entry`.

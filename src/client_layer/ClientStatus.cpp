@@ -51,7 +51,7 @@ void ClientStatus::set_hints(const std::string& serial, const std::vector<std::s
                              const std::vector<int64_t>& times, int64_t turn) {
   std::vector<Hint> hints;
   for (size_t i = 0; i < texts.size(); ++i)
-    hints.push_back({texts[i], i < times.size() ? std::min(times[i], turn) : turn});
+    hints.push_back({texts[i], i < times.size() ? std::clamp<int64_t>(times[i], 0, turn) : turn});
   state(serial).update_hints(std::move(hints), turn);
 }
 

@@ -81,7 +81,7 @@ inline constexpr OptionalSetting<double> kFps{"fps"};
 // When these were told, by `GetNowMicroseconds`
 inline constexpr Setting<int64_t> kTrackingModeTime{"tracking_mode_time",
                                                     std::numeric_limits<int64_t>::min()};
-inline constexpr Setting<int64_t> kFpsTime{"fps_time", std::numeric_limits<int64_t>::min()};
+inline constexpr Setting<int64_t> kFpsTime{"fps_time", 0};
 
 // Hands
 inline constexpr Setting<bool> kAutoExposureHmdEnabled{"auto_exposure_hmd_enabled", false};

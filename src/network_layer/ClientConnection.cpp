@@ -165,7 +165,8 @@ void ClientConnection::onMessage(const std::shared_ptr<Connection>&, std::uint16
 }
 
 void ClientConnection::handleRequest(const Message::Request& request, const Serial& serial) {
-  if (request.subscribed_devices_size() > kMostNames || request.device_hints_size() > kMostNames) {
+  if (std::max({request.subscribed_devices_size(), request.device_hints_size(),
+                request.device_hint_times_size()}) > kMostNames) {
     VESK_LOG_WARN(server, "Discarding a request of client {} with too many names", client_id_);
     return;
   }

@@ -48,7 +48,6 @@ void DeviceTable::UpdateDevice(const Message::Device& record, std::vector<Change
     ids_[serial] = id;
     Entry& entry = devices_[id];
     entry.serial = serial;
-    entry.known = &device;
     entry.device = Reference<VeskDevice>::Adopt(new VeskDevice(id, NewDeviceState(record)));
     changes->push_back({Change::Attached, entry.device});
     return;
@@ -66,8 +65,9 @@ void DeviceTable::UpdateDevice(const Message::Device& record, std::vector<Change
 
 void DeviceTable::DropUnlisted(std::vector<Change>* changes) {
   for (auto& [id, entry] : devices_) {
-    if (entry.listed || entry.known->id != id) continue;  // or known to leave
-    entry.known->id = 0;
+    KnownDevice& device = context_.wishes.devices[entry.serial];
+    if (entry.listed || device.id != id) continue;  // or known to leave
+    device.id = 0;
     subscribed_.erase(entry.serial);
     if (primary_ == id) primary_ = 0;
     if (chosen_ == entry.serial) chosen_.reset();
@@ -102,7 +102,7 @@ void DeviceTable::Remove(uint32_t id) {
   devices_.erase(entry);
 }
 
-void DeviceTable::FrameArrived(uint32_t id, const Message::Frame& frame, int64_t time) {
+void DeviceTable::FrameArrived(uint32_t id, const Message::Frame& frame) {
   const auto set_rate = [this](uint32_t device, float rate) {
     const auto entry = devices_.find(device);
     if (entry == devices_.end() || std::isnan(rate)) return;
@@ -116,12 +116,10 @@ void DeviceTable::FrameArrived(uint32_t id, const Message::Frame& frame, int64_t
     if (known != ids_.end()) set_rate(known->second, other.frame_rate());
   }
 
-  const auto entry = devices_.find(id);
-  if (entry == devices_.end()) return;
-  entry->second.known->last_frame = time;
   // The service decides whose frames a client gets that doesn't tell devices apart.
+  const auto entry = devices_.find(id);
   const bool has_chosen = context_.multi_device() || (chosen_ && FindListed(*chosen_) != 0);
-  if (!has_chosen && entry->second.listed) primary_ = id;
+  if (!has_chosen && entry != devices_.end() && entry->second.listed) primary_ = id;
 }
 
 void DeviceTable::SetCalibration(uint32_t id, const Message::Calibration& message) {
@@ -205,6 +203,16 @@ void DeviceTable::Subscribe(const std::string& serial, bool unsubscribe_others) 
   const std::lock_guard lock(mutex_);
   if (unsubscribe_others) subscribed_.clear();
   if (context_.wishes.devices.count(serial) != 0) subscribed_.insert(serial);
+}
+
+void DeviceTable::NoteUse(int64_t time) const {
+  const std::lock_guard lock(mutex_);
+  const bool has_device = std::any_of(devices_.begin(), devices_.end(), [this](const auto& known) {
+    const Entry& entry = known.second;
+    return entry.listed && (!context_.multi_device() || subscribed_.count(entry.serial) != 0);
+  });
+  int64_t& last_use = context_.wishes.last_use;
+  last_use = has_device ? Wishes::kStill : std::min(last_use, time);
 }
 
 void DeviceTable::Unsubscribe(const std::string& serial) {

@@ -45,9 +45,8 @@ class DeviceTable {
   /// `eVeskRS_ProtocolError` and changes nothing when one of them can't be read.
   std::vector<Change> Update(const std::vector<const Message::Device*>& list);
   void Remove(uint32_t id);
-  /// Takes over the frame rates that come with a frame of a device, which may become the primary one. `time`
-  /// is that of its arrival.
-  void FrameArrived(uint32_t id, const Message::Frame& frame, int64_t time);
+  /// Takes over the frame rates that come with a frame of a device, which may become the primary one.
+  void FrameArrived(uint32_t id, const Message::Frame& frame);
 
   /// A new id for applications goes with each calibration, but not with one that the device already has.
   void SetCalibration(uint32_t id, const Message::Calibration& message);
@@ -75,11 +74,12 @@ class DeviceTable {
   void Subscribe(const std::string& serial, bool unsubscribe_others);
   void Unsubscribe(const std::string& serial);
   std::set<std::string> subscriptions() const;
+  /// Tells the wishes whether the application has a device from that time on.
+  void NoteUse(int64_t time) const;
 
  private:
   struct Entry {
     std::string serial;
-    KnownDevice* known;  ///< among the wishes, which outlive the session
     Reference<VeskDevice> device;
     bool listed = true;
     std::shared_ptr<const CalibrationInfo> calibration;

@@ -70,8 +70,10 @@ void SessionRequests::Begin(int64_t clock_lead) {
   wishes.BeginSession();
   policy_flags_ = wishes.policy_flags | (wishes.images ? eVeskPolicyFlag_Images : 0);
   if (wishes.images_told) SetPolicyFlags({}, eVeskPolicyFlag_Images, 0);
+  // The service knows by the times which modes are outdated, but not which device was meant if none was
+  // named.
   for (const Wishes::Mode& mode : wishes.modes)
-    if (wishes.IsWaiting(mode))
+    if (mode.serial || mode.time > wishes.last_use)
       SetPolicyFlags(mode.serial, mode.set, mode.clear, SubtractTimes(mode.time, clock_lead_));
   RequestDeviceList();
 }
@@ -141,17 +143,16 @@ void SessionRequests::SetClassifierThresholds(const Serial& device, float init, 
 void SessionRequests::SetDeviceHints(const Serial& device, const char* const* hints) {
   Message::Message message = NewRequest(Message::Request::DeviceHints, device);
   Message::Request& request = *message.mutable_request();
+  const char* const* end = hints;
+  for (; *end; ++end) {
+    if (request.device_hints_size() == kMostNames) throw api_exception(eVeskRS_InvalidArgument);
+    request.add_device_hints(*end);
+  }
   // An application that doesn't tell devices apart wants the same of all.
   const Serial about = context_.multi_device() ? device : std::nullopt;
-  std::map<std::string, int64_t> told;
-  for (; *hints; ++hints) {
-    if (request.device_hints_size() == kMostNames) throw api_exception(eVeskRS_InvalidArgument);
-    const auto hint = told.emplace(*hints, context_.wishes.FirstTold(about, *hints)).first;
-    request.add_device_hints(hint->first);
-    request.add_device_hint_times(SubtractTimes(hint->second, clock_lead_));
-  }
+  for (const int64_t time : context_.wishes.WantHints(about, {hints, end}))
+    request.add_device_hint_times(SubtractTimes(time, clock_lead_));
   Send(message);
-  context_.wishes.hints[about] = std::move(told);
 }
 
 void SessionRequests::SetSubscriptions(const std::set<std::string>& serials) {

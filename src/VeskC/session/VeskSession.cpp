@@ -99,6 +99,7 @@ void VeskSession::KeepAlive() {
 }
 
 void VeskSession::RaiseConnectionLost() {
+  context_->wishes.lost_time = receive_time_;  // what has come since then is lost
   event_.Raise(eVeskEventType_ConnectionLost, 0, VESK_CONNECTION_LOST_EVENT{});
 }
 
@@ -239,7 +240,7 @@ void VeskSession::HandleFrame(const Message::Frame& frame, uint32_t device_id) {
   if (device_id == 0) return;
   event_.Raise(eVeskEventType_Tracking, device_id,
                histories_.GetFrameHistory(device_id)->Add(frame, correction_));
-  devices_.FrameArrived(device_id, frame, receive_time_);
+  devices_.FrameArrived(device_id, frame);
 }
 
 void VeskSession::HandlePolicy(uint32_t flags, uint32_t device_id) {
@@ -326,6 +327,7 @@ std::vector<DeviceTable::Change> VeskSession::UpdateDevices(const std::vector<co
   const std::lock_guard lock(wishes.mutex);
   const std::set<std::string> subscribed = devices_.subscriptions();
   auto changes = devices_.Update(list);
+  devices_.NoteUse(receive_time_);
   const bool resubscribe = std::any_of(changes.begin(), changes.end(), [&](const auto& change) {
     const bool comes_or_goes =
         change.kind == DeviceTable::Change::Attached || change.kind == DeviceTable::Change::Lost;
@@ -396,6 +398,7 @@ template <typename Change>
 void VeskSession::ChangeSubscriptions(Change change) {
   const std::set<std::string> old = devices_.subscriptions();
   change();
+  devices_.NoteUse(GetNowMicroseconds());
   try {
     SendSubscriptions(old);
   } catch (const api_exception& failure) {

@@ -29,6 +29,7 @@ void Wishes::BeginSession() {
   // Where devices differ, each is told by itself.
   images_told = images && std::none_of(devices.begin(), devices.end(),
                                        [](const auto& entry) { return entry.second.images == false; });
+  last_use = std::min<int64_t>(last_use, lost_time);
   session_time = GetNowMicroseconds();
 }
 
@@ -45,22 +46,23 @@ void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear) {
   modes.push_back({serial, set, clear, GetNowMicroseconds()});
 }
 
-bool Wishes::IsWaiting(const Mode& mode) const {
-  return std::none_of(devices.begin(), devices.end(), [&](const auto& device) {
-    const auto& [serial, known] = device;
-    return (!mode.serial || *mode.serial == serial) && known.last_frame >= mode.time;
-  });
-}
+std::vector<int64_t> Wishes::WantHints(const Serial& serial, const std::vector<std::string>& texts) {
+  // Only the service knows which device is meant where none is named.
+  const auto is_other = [&](const Hint& old) { return old.serial && serial && old.serial != serial; };
+  const auto replaced = std::stable_partition(hints.begin(), hints.end(), is_other);
+  const std::vector<Hint> older(replaced, hints.end());
+  hints.erase(replaced, hints.end());
 
-int64_t Wishes::FirstTold(const Serial& serial, const std::string& hint) const {
-  for (const auto& [device, told] : hints) {
-    const auto same = told.find(hint);
-    if (same == told.end()) continue;
-    // Only the service before this one knew which device was meant when none was named.
-    const bool may_be_meant = (!device || !serial) && same->second < session_time;
-    if (device == serial || may_be_meant) return same->second;
+  std::vector<int64_t> times;
+  for (const std::string& text : texts) {
+    const auto same =
+        std::find_if(older.begin(), older.end(), [&](const Hint& old) { return old.text == text; });
+    times.push_back(same == older.end() ? GetNowMicroseconds() : same->time);
+    hints.push_back({serial, text, times.back()});
   }
-  return GetNowMicroseconds();
+  const bool repeats =
+      std::any_of(times.begin(), times.end(), [&](int64_t time) { return time < session_time; });
+  return repeats ? times : std::vector<int64_t>();
 }
 
 }  // namespace vesk

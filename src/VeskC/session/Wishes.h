@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <limits>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -14,7 +15,6 @@ namespace vesk {
 struct KnownDevice {
   uint32_t id = 0;             ///< for the application, until the device leaves
   std::optional<bool> images;  ///< whether they are wanted of this one, if the application has said so
-  std::atomic<int64_t> last_frame = 0;  ///< when it came; the polling thread needs no mutex for that
 };
 
 /// What an application wants of the service's devices, and which ones it knows.
@@ -39,21 +39,29 @@ struct Wishes {
   };
   /// Takes over what the policy bits say about the tracking mode.
   void WantMode(const Serial& serial, uint32_t set, uint32_t clear);
-  /// Whether no frame of the device has come since: the mode may be meant for one that was away.
-  bool IsWaiting(const Mode& mode) const;
 
-  /// When the application told a hint for a device first: now, unless it only repeats it.
-  int64_t FirstTold(const Serial& serial, const std::string& hint) const;
+  struct Hint {
+    Serial serial;
+    std::string text;
+    int64_t time;  ///< when it was told first, and not just repeated
+  };
+  /// Takes over the hints for a device. Returns their times if a service before this one has heard some of
+  /// them: about its own, the service knows better.
+  std::vector<int64_t> WantHints(const Serial& serial, const std::vector<std::string>& texts);
+
+  static constexpr int64_t kStill = std::numeric_limits<int64_t>::max();
+  std::atomic<int64_t> lost_time = 0;  ///< when the last session heard the service last
 
   std::mutex mutex;  // guards all below; taken before any other
   std::map<std::string, KnownDevice> devices;
-  std::vector<Mode> modes;                                 ///< the newest for each device, the oldest first
-  std::map<Serial, std::map<std::string, int64_t>> hints;  ///< told last for each device, since when
-  int64_t session_time = 0;                                ///< when the session began
-  uint32_t last_device = 0;                                ///< the newest id
-  uint32_t policy_flags = 0;                               ///< that the application has set last
-  bool images = false;                                     ///< whether they are wanted of all other devices
-  bool images_told = false;  ///< what the service believes of devices that it wasn't told about
+  std::vector<Mode> modes;    ///< the newest for each device, the oldest first
+  std::vector<Hint> hints;    ///< told last for each device
+  int64_t session_time = 0;   ///< when the session began
+  int64_t last_use = 0;       ///< when the application last had a device; `kStill` while it has one
+  uint32_t last_device = 0;   ///< the newest id
+  uint32_t policy_flags = 0;  ///< that the application has set last
+  bool images = false;        ///< whether they are wanted of all other devices
+  bool images_told = false;   ///< what the service believes of devices that it wasn't told about
 };
 
 }  // namespace vesk

@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 
 #include <random>
-#include <regex>
 
 #include "Client.h"
 #include "ImageMessage.h"
@@ -175,7 +174,7 @@ TEST_F(LoggedIn, SendsRequests) {
     if (const size_t hash = expected.find('#'); hash != std::string::npos)
       expected.replace(hash, 1, fmt::format("client_id: 7 request_number: {}", id++));
     if (expected.find("} device_serial") != std::string::npos) expected.resize(expected.size() - 2);
-    EXPECT_EQ(std::regex_replace(service.Hear(), std::regex(" device_hint_times: [0-9]+"), ""), expected);
+    EXPECT_EQ(service.Hear(), expected);
   }
   camera->Release();
 
@@ -355,17 +354,8 @@ TEST_F(LoggedIn, PausesOnlyWhereTheServiceLetsIt) {
   }
 }
 
-/// The next hints that are meant for the second camera, with their times.
-std::string HearHint(Service& service) {
-  std::string heard;
-  while (heard.find("} device_serial: \"B\"") == std::string::npos ||
-         heard.find("device_hints") == std::string::npos)
-    heard = service.Hear();
-  return heard.substr(heard.find("device_hints"));
-}
-
-/// What was wanted of devices that the application had is old by then, and the service keeps their modes.
-TEST(VeskSession, RepeatsOnlyWhatARestartedServiceCantKnow) {
+/// By the times, it knows what is outdated. A mode that named no device isn't told to another one.
+TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
   Service service;
   service.Start();
   Client client(eVeskClientCapability_MultiDeviceAware);
@@ -377,45 +367,50 @@ TEST(VeskSession, RepeatsOnlyWhatARestartedServiceCantKnow) {
   VeskDevice* const a = connection.FindDevice(1);
   VeskDevice* const b = connection.FindDevice(2);
   const char* const hints[] = {"one", nullptr};
-  const auto want = [&](VeskDevice* device) {
-    connection.SetPolicyFlags(device, 4, 0x100, true);
-    connection.SetPolicyFlags(device, 0x100, 4, true);
-    connection.SetClassifierThresholds(device, 0, 1);
-    connection.SetDeviceHints(device, hints);
+  const auto hear = [&service](const char* what) {
+    std::string heard;
+    while (heard.find(what) == std::string::npos) heard = service.Hear();
+    return heard.substr(heard.find(what));
   };
+  const auto restart = [&] {
+    service.Stop();
+    while (client.Poll() != "lost") continue;
+    service.Start();
+    EXPECT_EQ(client.Poll(), "connection 5");
+    hear("type: Authenticate");
+  };
+
   connection.SubscribeEvents("A");
   connection.SetPolicyFlags(nullptr, 2, 0, true);
   connection.SetPolicyFlags(b, 0, 2, true);
-  want(a);
-  service.Say(R"(kind: Event device_serial: "A" event { type: Frame frame { frame_id: 3 } })");
-  service.Say(kFirstCamera);
-  while (client.Poll() != "device 2 gone @2") continue;
-  want(b);
-  const std::string hint = HearHint(service);
-  service.Stop();
-  while (client.Poll() != "lost") continue;
-
-  service.Start();
-  EXPECT_EQ(client.Poll(), "connection 5");
-  connection.SetPrimaryDevice("A", false);
-  for (const char* const request :
-       {"type: Authenticate", "policy: 258 policy_set: 256 policy_clear: 4 } device_serial: \"B\"",
-        "type: Device ", "subscribed_devices: \"A\"", "policy_set: 2 policy_clear: 0 } device_serial: \"A\""})
-    EXPECT_THAT(service.Hear(), HasSubstr(request));
-  service.Say(kTwoCameras);
-  EXPECT_EQ(client.Poll(), "device 1 status 1 @1");
+  connection.SetPolicyFlags(nullptr, 4, 0x100, true);
+  for (VeskDevice* const device : {a, b}) {
+    connection.SetPolicyFlags(device, 4, 0x100, true);
+    connection.SetPolicyFlags(device, 0x100, 4, true);
+    connection.SetClassifierThresholds(device, 0, 1);
+  }
   connection.SetDeviceHints(b, hints);
-  EXPECT_EQ(HearHint(service), hint) << "is as old as it was";
-  connection.SubscribeEvents("B");
-  service.Say(R"(kind: Event device_serial: "B" event { type: Frame frame { frame_id: 3 } })");
-  while (client.Poll().find("frame") == std::string::npos) continue;
-  service.Stop();
-  while (client.Poll() != "lost") continue;
+  EXPECT_EQ(hear("device_hints"), "device_hints: \"one\" } device_serial: \"B\"");
+  service.Say("kind: Response response { type: Policy result: 0 policy: 4 }");
+  while (client.Poll() != "policy 4") continue;
 
-  service.Start();
-  EXPECT_EQ(client.Poll(), "connection 5");
-  while (service.Hear().find("type: Authenticate") == std::string::npos) continue;
-  EXPECT_THAT(service.Hear(), HasSubstr("type: Device ")) << "B has its mode";
+  restart();
+  connection.SubscribeEvents("A");
+  const std::string mode = "policy: 258 policy_set: 256 policy_clear: 4 } device_serial: ";
+  for (const std::string& request : {mode + "\"A\"", mode + "\"B\"", std::string("type: Device "),
+                                     std::string("subscribed_devices: \"A\""),
+                                     std::string("policy_set: 2 policy_clear: 0 } device_serial: \"A\"")})
+    EXPECT_THAT(service.Hear(), HasSubstr(request));
+  connection.SetDeviceHints(b, hints);
+  const std::string hint = hear("device_hints");
+  EXPECT_THAT(hint, HasSubstr("device_hint_times: "));
+  connection.UnsubscribeEvents("A");
+  connection.SetPolicyFlags(nullptr, 4, 0x100, true);
+
+  restart();
+  EXPECT_THAT(hear("policy_set: 4"), "policy_set: 4 policy_clear: 256 }") << "for the next device";
+  connection.SetDeviceHints(b, hints);
+  EXPECT_EQ(hear("device_hints"), hint) << "as old as before";
   a->Release();
   b->Release();
 }
