@@ -212,7 +212,7 @@ void DeviceTable::NoteUse(int64_t time) const {
     return entry.listed && (!context_.multi_device() || subscribed_.count(entry.serial) != 0);
   });
   int64_t& last_use = context_.wishes.last_use;
-  last_use = has_device ? Wishes::kStill : std::min(last_use, time);
+  last_use = has_device ? Wishes::kNow : std::min(last_use, time);
 }
 
 void DeviceTable::Unsubscribe(const std::string& serial) {

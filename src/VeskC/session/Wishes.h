@@ -49,15 +49,14 @@ struct Wishes {
   /// them: about its own, the service knows better.
   std::vector<int64_t> WantHints(const Serial& serial, const std::vector<std::string>& texts);
 
-  static constexpr int64_t kStill = std::numeric_limits<int64_t>::max();
-  std::atomic<int64_t> lost_time = 0;  ///< when the last session heard the service last
+  static constexpr int64_t kNow = std::numeric_limits<int64_t>::max();
+  std::atomic<int64_t> lost_time = 0;  ///< when the session before this one heard the service last
 
   std::mutex mutex;  // guards all below; taken before any other
   std::map<std::string, KnownDevice> devices;
   std::vector<Mode> modes;    ///< the newest for each device, the oldest first
   std::vector<Hint> hints;    ///< told last for each device
-  int64_t session_time = 0;   ///< when the session began
-  int64_t last_use = 0;       ///< when the application last had a device; `kStill` while it has one
+  int64_t last_use = 0;       ///< when the application last had a device; `kNow` while it has one
   uint32_t last_device = 0;   ///< the newest id
   uint32_t policy_flags = 0;  ///< that the application has set last
   bool images = false;        ///< whether they are wanted of all other devices
