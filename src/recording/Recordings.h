@@ -26,7 +26,7 @@ class Recordings {
   /// Whether there is one to ask about.
   bool contains(uint32_t device_id) const;
   /// The camera that is meant by who doesn't name it: the preferred one if its recording still runs or has
-  /// ended early, else another one whose recording has ended early. Either may have gone.
+  /// ended early, else another one whose recording has ended early and not begun anew. Either may have gone.
   std::optional<uint32_t> find(const std::optional<uint32_t>& preferred,
                                const std::optional<std::string>& file_name) const;
 

@@ -152,6 +152,9 @@ TEST_F(RecordingHandlerTest, TellsOfARecordingWhoseCameraHasGone) {
   devices.set({});
   nextDevices();
   record("d.bin");
+  config.set("recording_settings", Value::Hash{{"serial_number", "another"}});
+  EXPECT_THAT(stop("{}")->getError(), testing::EndsWith("a camera that isn't connected: another"));
+  config.set("recording_settings", Value::Hash());
   EXPECT_FALSE(stop("{}")->isError());
   EXPECT_THAT(stop("{}")->getError(), testing::HasSubstr("c.bin"));
 }
