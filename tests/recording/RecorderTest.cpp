@@ -61,9 +61,17 @@ TEST_F(RecorderTest, RecordsWhatTheCameraShows) {
     EXPECT_EQ(recording.frames[i].timestamp, recording.frames[0].timestamp + i * 10'000) << "as at 100 fps";
   }
 
-  const auto raw = record({"bin", "raw.bin"}, 2);
+  const auto raw = record({"bin", "raw.bin"}, 5);
   EXPECT_EQ(raw[0].path, folder / "raw.bin");
-  EXPECT_EQ(file_size(raw[0].path), 16 + 2 * MakeHeader().frame_size());
+  const RecordingHeader header = MakeHeader();
+  ASSERT_EQ(file_size(raw[0].path), 16 + 5 * header.frame_size());
+  std::ifstream pixels(raw[0].path);
+  for (size_t i = 0; i < 5; ++i) {
+    std::string word(4, '?');
+    pixels.seekg(16 + i * header.frame_size() + (header.frame_height - 1) * header.frame_width + 4);
+    pixels.read(word.data(), 4);
+    EXPECT_EQ(word == std::string(4, '\0'), (i + 7) % 5 == 2) << "is dark";
+  }
   EXPECT_TRUE(exists(folder / "raw.bin_calibration.json"));
 }
 

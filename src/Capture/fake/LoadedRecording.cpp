@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "recording/BigEndian.h"
 #include "recording/GrayJpeg.h"
 
 namespace vesk::fake {
@@ -19,6 +20,13 @@ cv::Mat LoadedRecording::copy_images(const Frame& frame) const {
   cv::Mat images(static_cast<int>(frame_size.height), static_cast<int>(frame_size.width), CV_8UC1);
   if (!qm::DecompressGrayJpeg(frame.image, images))
     throw std::runtime_error("A picture of the recording can't be decoded");
+
+  // The picture has blurred the camera's word about its light. Raw recordings of these images need it.
+  uint8_t* const word = images.ptr(images.rows / image_count - 1) + 4;
+  if (images.cols >= 8 && (qm::ReadBigEndian<uint32_t>(word) != 0) != frame.illuminated) {
+    std::fill_n(word, 4, uint8_t{0});
+    word[0] = frame.illuminated;
+  }
   return images;
 }
 

@@ -79,7 +79,8 @@ TEST_F(PlaybackTest, ShowsTheRecordingAgainAndAgain) {
       EXPECT_EQ(frame->dark, settings.video == "a.bin2" && i % 4 == 2);
       const RecordedFrame recorded = MakeFrame(MakeHeader(), 1 + i % 4);
       const cv::Mat expected(64, 48, CV_8UC1, const_cast<uint8_t*>(recorded.data.data()));
-      EXPECT_LT(cv::norm(frame->matrix, expected, cv::NORM_INF), 4) << i;
+      const cv::Range pixels(8, 48);  // without the camera's word about its light
+      EXPECT_LT(cv::norm(frame->matrix.colRange(pixels), expected.colRange(pixels), cv::NORM_INF), 4) << i;
       frame->matrix = 0;  // tracking writes into its frames
     }
 
