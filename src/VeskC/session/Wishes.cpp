@@ -30,6 +30,7 @@ void Wishes::BeginSession() {
   images_told = images && std::none_of(devices.begin(), devices.end(),
                                        [](const auto& entry) { return entry.second.images == false; });
   last_use = std::min<int64_t>(last_use, lost_time);
+  session_time = GetNowMicroseconds();
 }
 
 void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear) {
@@ -60,7 +61,7 @@ std::vector<int64_t> Wishes::WantHints(const Serial& serial, const std::vector<s
     hints.push_back({serial, text, times.back()});
   }
   const bool is_repetition =
-      std::any_of(times.begin(), times.end(), [this](int64_t time) { return time < lost_time; });
+      std::any_of(times.begin(), times.end(), [this](int64_t time) { return time < session_time; });
   return is_repetition ? times : std::vector<int64_t>();
 }
 

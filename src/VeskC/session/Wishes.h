@@ -56,6 +56,7 @@ struct Wishes {
   std::map<std::string, KnownDevice> devices;
   std::vector<Mode> modes;    ///< the newest for each device, the oldest first
   std::vector<Hint> hints;    ///< told last for each device
+  int64_t session_time = 0;   ///< when the session began
   int64_t last_use = 0;       ///< when the application last had a device; `kNow` while it has one
   uint32_t last_device = 0;   ///< the newest id
   uint32_t policy_flags = 0;  ///< that the application has set last

@@ -389,10 +389,10 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
     connection.SetPolicyFlags(device, 0x100, 4, true);
     connection.SetClassifierThresholds(device, 0, 1);
   }
-  connection.SetDeviceHints(b, hints);
-  EXPECT_EQ(hear("device_hints"), "device_hints: \"one\" } device_serial: \"B\"");
   service.Say("kind: Response response { type: Policy result: 0 policy: 4 }");
   while (client.Poll() != "policy 4") continue;
+  connection.SetDeviceHints(b, hints);
+  EXPECT_EQ(hear("device_hints"), "device_hints: \"one\" } device_serial: \"B\"");
 
   restart();
   connection.SubscribeEvents("A");
