@@ -116,6 +116,7 @@ void DeviceTable::FrameArrived(uint32_t id, const Message::Frame& frame) {
     if (known != ids_.end()) set_rate(known->second, other.frame_rate());
   }
 
+  source_ = id;
   // The service decides whose frames a client gets that doesn't tell devices apart.
   const auto entry = devices_.find(id);
   const bool has_chosen = context_.multi_device() || (chosen_ && FindListed(*chosen_) != 0);
@@ -207,12 +208,10 @@ void DeviceTable::Subscribe(const std::string& serial, bool unsubscribe_others) 
 
 void DeviceTable::NoteUse(int64_t time) const {
   const std::lock_guard lock(mutex_);
-  const bool has_device = std::any_of(devices_.begin(), devices_.end(), [this](const auto& known) {
-    const Entry& entry = known.second;
-    return entry.listed && (!context_.multi_device() || subscribed_.count(entry.serial) != 0);
-  });
-  int64_t& last_use = context_.wishes.last_use;
-  last_use = has_device ? Wishes::kNow : std::min(last_use, time);
+  for (const auto& [id, entry] : devices_) {
+    const bool is_used = context_.multi_device() ? subscribed_.count(entry.serial) != 0 : id == source_;
+    if (entry.listed && is_used) context_.wishes.devices[entry.serial].used_until = time;
+  }
 }
 
 void DeviceTable::Unsubscribe(const std::string& serial) {

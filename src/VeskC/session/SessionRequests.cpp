@@ -1,5 +1,6 @@
 #include "VeskC/session/SessionRequests.h"
 
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
 #include <random>
@@ -62,18 +63,13 @@ bool SessionRequests::Authenticate() {
   }
 }
 
-void SessionRequests::Begin(int64_t clock_lead) {
-  // Less than a second may be the way to the service, where both have the same clock.
-  constexpr int64_t kSecond = 1'000'000;
-  clock_lead_ = clock_lead > -kSecond && clock_lead < kSecond ? 0 : clock_lead;
+void SessionRequests::Begin() {
   Wishes& wishes = context_.wishes;
   wishes.BeginSession();
   policy_flags_ = wishes.policy_flags | (wishes.images ? eVeskPolicyFlag_Images : 0);
   if (wishes.images_told) SetPolicyFlags({}, eVeskPolicyFlag_Images, 0);
-  // The service knows by the times which modes are outdated, but not which device was meant if none was
-  // named.
   for (const Wishes::Mode& mode : wishes.modes)
-    if (mode.serial || mode.time > wishes.last_use)
+    if (wishes.IsWaiting(mode))
       SetPolicyFlags(mode.serial, mode.set, mode.clear, SubtractTimes(mode.time, clock_lead_));
   RequestDeviceList();
 }
@@ -150,9 +146,15 @@ void SessionRequests::SetDeviceHints(const Serial& device, const char* const* hi
   }
   // An application that doesn't tell devices apart wants the same of all.
   const Serial about = context_.multi_device() ? device : std::nullopt;
-  for (const int64_t time : context_.wishes.WantHints(about, {hints, end}))
-    request.add_device_hint_times(SubtractTimes(time, clock_lead_));
+  Wishes& wishes = context_.wishes;
+  const std::vector<Wishes::Hint> told = wishes.FindAges(about, {hints, end});
+  // About what it has heard itself, the service knows better.
+  if (std::any_of(told.begin(), told.end(),
+                  [&](const auto& hint) { return hint.time < wishes.session_time; }))
+    for (const Wishes::Hint& hint : told)
+      request.add_device_hint_times(SubtractTimes(hint.time, clock_lead_));
   Send(message);
+  wishes.WantHints(about, told);
 }
 
 void SessionRequests::SetSubscriptions(const std::set<std::string>& serials) {

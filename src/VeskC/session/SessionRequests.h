@@ -36,9 +36,12 @@ class SessionRequests {
   /// The service has answered.
   void SetClientId(uint32_t id) { client_id_ = id; }
 
+  /// By how much the clock here is ahead of the service's, in microseconds, give or take `uncertainty`.
+  void SetClockLead(int64_t lead, int64_t uncertainty) {
+    clock_lead_ = lead >= -uncertainty && lead <= uncertainty ? 0 : lead;  // it may well be the same clock
+  }
   /// The first requests, once the login is answered: what the application wants by now, and the devices.
-  /// `clock_lead` is by how much the clock here is ahead of the service's, in microseconds.
-  void Begin(int64_t clock_lead);
+  void Begin();
   void Ping();
   uint32_t RequestDeviceList();
   uint32_t RequestConfigValue(const char* key);
@@ -70,7 +73,7 @@ class SessionRequests {
   const std::shared_ptr<glue::IPCEndPoint> endpoint_;
   ConnectionContext& context_;
   const std::function<void()> on_failure_;
-  int64_t clock_lead_ = 0;  // guarded by the mutex of the wishes
+  std::atomic<int64_t> clock_lead_ = 0;
   std::atomic<uint32_t> next_request_id_ = 1;
   std::atomic<uint32_t> client_id_ = 0;  // 0 before the login is answered
   std::atomic<uint32_t> policy_flags_ = 0;

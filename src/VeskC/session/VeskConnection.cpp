@@ -187,6 +187,8 @@ void VeskConnection::Establish(const std::shared_ptr<PortSlot>& slot, VeskSessio
 void VeskConnection::Reopen() {
   std::shared_ptr<PortSlot> lost;
   {
+    const auto wishes_lock = LockWishes();
+    polled_->End();
     const std::lock_guard lock(current_mutex_);
     lost.swap(current_);
   }
@@ -417,8 +419,9 @@ void VeskConnection::SetPolicyFlags(const VeskDevice* device, uint64_t set, uint
   if (remember) wishes.policy_flags = static_cast<uint32_t>(set & ~clear);
   wishes.WantImages(context_->multi_device() ? about : std::nullopt, set, clear);
   if (!session) throw api_exception(eVeskRS_NotConnected);
+  const int64_t time = GetNowMicroseconds();  // before the service has it
   session->requests().SetPolicyFlags(about, static_cast<uint32_t>(set), static_cast<uint32_t>(clear));
-  wishes.WantMode(about, static_cast<uint32_t>(set), static_cast<uint32_t>(clear));
+  wishes.WantMode(about, static_cast<uint32_t>(set), static_cast<uint32_t>(clear), time);
   scope.Return();
 }
 

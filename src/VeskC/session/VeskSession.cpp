@@ -99,7 +99,6 @@ void VeskSession::KeepAlive() {
 }
 
 void VeskSession::RaiseConnectionLost() {
-  context_->wishes.lost_time = receive_time_;  // what has come since then is lost
   event_.Raise(eVeskEventType_ConnectionLost, 0, VESK_CONNECTION_LOST_EVENT{});
 }
 
@@ -211,7 +210,7 @@ void VeskSession::HandleLogin(const Message::Response& response) {
 }
 
 void VeskSession::Begin() {
-  Try([this] { requests_.Begin(correction_.Apply(0)); });  // the service may have gone already
+  Try([this] { requests_.Begin(); });  // the service may have gone already
 }
 
 void VeskSession::Refuse(eVeskRS reason) {
@@ -233,7 +232,9 @@ void VeskSession::HandleHeartbeat(const Message::Heartbeat& heartbeat) {
   if (!heartbeat.has_ping()) return;
   // The service read its clock between the ping and its answer, midway as a rule.
   const int64_t travel = SubtractTimes(receive_time_, heartbeat.ping().timestamp()) / 2;
-  correction_.Update(receive_time_, AddTimes(heartbeat.timestamp(), travel), travel);
+  const int64_t service_time = AddTimes(heartbeat.timestamp(), travel);
+  requests_.SetClockLead(SubtractTimes(receive_time_, service_time), travel);
+  correction_.Update(receive_time_, service_time, travel);
 }
 
 void VeskSession::HandleFrame(const Message::Frame& frame, uint32_t device_id) {
@@ -326,8 +327,8 @@ std::vector<DeviceTable::Change> VeskSession::UpdateDevices(const std::vector<co
   Wishes& wishes = context_->wishes;
   const std::lock_guard lock(wishes.mutex);
   const std::set<std::string> subscribed = devices_.subscriptions();
-  auto changes = devices_.Update(list);
   devices_.NoteUse(receive_time_);
+  auto changes = devices_.Update(list);
   const bool resubscribe = std::any_of(changes.begin(), changes.end(), [&](const auto& change) {
     const bool comes_or_goes =
         change.kind == DeviceTable::Change::Attached || change.kind == DeviceTable::Change::Lost;
@@ -397,8 +398,8 @@ void VeskSession::GetTrackingMode(const Wishes::Serial& device) {
 template <typename Change>
 void VeskSession::ChangeSubscriptions(Change change) {
   const std::set<std::string> old = devices_.subscriptions();
-  change();
   devices_.NoteUse(GetNowMicroseconds());
+  change();
   try {
     SendSubscriptions(old);
   } catch (const api_exception& failure) {

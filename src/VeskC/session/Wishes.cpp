@@ -29,11 +29,10 @@ void Wishes::BeginSession() {
   // Where devices differ, each is told by itself.
   images_told = images && std::none_of(devices.begin(), devices.end(),
                                        [](const auto& entry) { return entry.second.images == false; });
-  last_use = std::min<int64_t>(last_use, lost_time);
   session_time = GetNowMicroseconds();
 }
 
-void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear) {
+void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear, int64_t time) {
   constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFlag_ScreenTop;
   set &= kModes;
   clear &= kModes;
@@ -43,26 +42,35 @@ void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear) {
     return old.serial == serial && (names_mode || (old.set == set && old.clear == clear));
   };
   modes.erase(std::remove_if(modes.begin(), modes.end(), is_outdated), modes.end());
-  modes.push_back({serial, set, clear, GetNowMicroseconds()});
+  modes.push_back({serial, set, clear, time});
 }
 
-std::vector<int64_t> Wishes::WantHints(const Serial& serial, const std::vector<std::string>& texts) {
-  // Only the service knows which device is meant where none is named.
-  const auto is_other = [&](const Hint& old) { return old.serial && serial && old.serial != serial; };
-  const auto replaced = std::stable_partition(hints.begin(), hints.end(), is_other);
-  const std::vector<Hint> older(replaced, hints.end());
-  hints.erase(replaced, hints.end());
+bool Wishes::IsWaiting(const Mode& mode) const {
+  return std::none_of(devices.begin(), devices.end(), [&](const auto& device) {
+    const auto& [serial, known] = device;
+    return (!mode.serial || *mode.serial == serial) && known.used_until >= mode.time;
+  });
+}
 
-  std::vector<int64_t> times;
+std::vector<Wishes::Hint> Wishes::FindAges(const Serial& serial,
+                                           const std::vector<std::string>& texts) const {
+  std::vector<Hint> found;
   for (const std::string& text : texts) {
-    const auto same =
-        std::find_if(older.begin(), older.end(), [&](const Hint& old) { return old.text == text; });
-    times.push_back(same == older.end() ? GetNowMicroseconds() : same->time);
-    hints.push_back({serial, text, times.back()});
+    found.push_back({serial, text, GetNowMicroseconds()});
+    for (const Hint& old : hints) {
+      // Only the service knows which device is meant where none is named.
+      const bool may_be_same = !old.serial || !serial || old.serial == serial;
+      if (may_be_same && old.text == text) found.back().time = old.time;
+      if (old.serial == serial && old.text == text) break;
+    }
   }
-  const bool is_repetition =
-      std::any_of(times.begin(), times.end(), [this](int64_t time) { return time < session_time; });
-  return is_repetition ? times : std::vector<int64_t>();
+  return found;
+}
+
+void Wishes::WantHints(const Serial& serial, const std::vector<Hint>& newer) {
+  const auto is_outdated = [&](const Hint& old) { return old.serial == serial; };
+  hints.erase(std::remove_if(hints.begin(), hints.end(), is_outdated), hints.end());
+  hints.insert(hints.end(), newer.begin(), newer.end());
 }
 
 }  // namespace vesk

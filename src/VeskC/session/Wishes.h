@@ -1,8 +1,6 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
-#include <limits>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -15,6 +13,7 @@ namespace vesk {
 struct KnownDevice {
   uint32_t id = 0;             ///< for the application, until the device leaves
   std::optional<bool> images;  ///< whether they are wanted of this one, if the application has said so
+  int64_t used_until = 0;      ///< when the application last had it, as far as that has been noted
 };
 
 /// What an application wants of the service's devices, and which ones it knows.
@@ -38,26 +37,25 @@ struct Wishes {
     int64_t time;         ///< when it was told
   };
   /// Takes over what the policy bits say about the tracking mode.
-  void WantMode(const Serial& serial, uint32_t set, uint32_t clear);
+  void WantMode(const Serial& serial, uint32_t set, uint32_t clear, int64_t time);
+  /// Whether the application hasn't had the device since, so that the service can't have saved the mode.
+  bool IsWaiting(const Mode& mode) const;
 
   struct Hint {
     Serial serial;
     std::string text;
     int64_t time;  ///< when it was told first, and not just repeated
   };
-  /// Takes over the hints for a device. Returns their times if a service before this one has heard some of
-  /// them: about its own, the service knows better.
-  std::vector<int64_t> WantHints(const Serial& serial, const std::vector<std::string>& texts);
-
-  static constexpr int64_t kNow = std::numeric_limits<int64_t>::max();
-  std::atomic<int64_t> lost_time = 0;  ///< when the session before this one heard the service last
+  /// Finds out how old an application's hints for a device are.
+  std::vector<Hint> FindAges(const Serial& serial, const std::vector<std::string>& texts) const;
+  /// Takes over all hints for a device.
+  void WantHints(const Serial& serial, const std::vector<Hint>& newer);
 
   std::mutex mutex;  // guards all below; taken before any other
   std::map<std::string, KnownDevice> devices;
   std::vector<Mode> modes;    ///< the newest for each device, the oldest first
   std::vector<Hint> hints;    ///< told last for each device
   int64_t session_time = 0;   ///< when the session began
-  int64_t last_use = 0;       ///< when the application last had a device; `kNow` while it has one
   uint32_t last_device = 0;   ///< the newest id
   uint32_t policy_flags = 0;  ///< that the application has set last
   bool images = false;        ///< whether they are wanted of all other devices

@@ -354,7 +354,7 @@ TEST_F(LoggedIn, PausesOnlyWhereTheServiceLetsIt) {
   }
 }
 
-/// By the times, it knows what is outdated. A mode that named no device isn't told to another one.
+/// What was wanted of devices that the application had is old by then, and the service keeps their modes.
 TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
   Service service;
   service.Start();
@@ -397,9 +397,9 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
   restart();
   connection.SubscribeEvents("A");
   const std::string mode = "policy: 258 policy_set: 256 policy_clear: 4 } device_serial: ";
-  for (const std::string& request : {mode + "\"A\"", mode + "\"B\"", std::string("type: Device "),
-                                     std::string("subscribed_devices: \"A\""),
-                                     std::string("policy_set: 2 policy_clear: 0 } device_serial: \"A\"")})
+  for (const std::string& request :
+       {mode + "\"B\"", std::string("type: Device "), std::string("subscribed_devices: \"A\""),
+        std::string("policy_set: 2 policy_clear: 0 } device_serial: \"A\"")})
     EXPECT_THAT(service.Hear(), HasSubstr(request));
   connection.SetDeviceHints(b, hints);
   const std::string hint = hear("device_hints");
