@@ -233,7 +233,7 @@ void VeskSession::HandleHeartbeat(const Message::Heartbeat& heartbeat) {
   // The service read its clock between the ping and its answer, midway as a rule.
   const int64_t travel = SubtractTimes(receive_time_, heartbeat.ping().timestamp()) / 2;
   const int64_t service_time = AddTimes(heartbeat.timestamp(), travel);
-  requests_.SetClockLead(SubtractTimes(receive_time_, service_time), travel);
+  requests_.SetClockLead(SubtractTimes(receive_time_, service_time), travel + 1);
   correction_.Update(receive_time_, service_time, travel);
 }
 
