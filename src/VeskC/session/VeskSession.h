@@ -59,7 +59,7 @@ class VeskSession {
   /// The first requests, once the service has accepted the login and the connection has taken the session.
   void Begin();
   /// The connection is lost, and with it all that has been asked since the service was last heard.
-  void End() { devices_.NoteUse(receive_time_); }
+  void End();
   /// The service answers with the device's tracking mode, even when it is the old one.
   void GetTrackingMode(const Wishes::Serial& device);
   // These throw `eVeskRS_NotAvailable` when the service can't be told.
