@@ -209,8 +209,9 @@ void DeviceTable::Subscribe(const std::string& serial, bool unsubscribe_others) 
 void DeviceTable::NoteUse(int64_t time) const {
   const std::lock_guard lock(mutex_);
   for (const auto& [id, entry] : devices_) {
-    const bool is_used = context_.multi_device() ? subscribed_.count(entry.serial) != 0 : id == source_;
-    if (entry.listed && is_used) context_.wishes.devices[entry.serial].used_until = time;
+    if (!entry.listed || (context_.multi_device() && subscribed_.count(entry.serial) == 0)) continue;
+    context_.wishes.used_until = time;
+    if (context_.multi_device() || id == source_) context_.wishes.devices[entry.serial].used_until = time;
   }
 }
 

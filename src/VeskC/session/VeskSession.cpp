@@ -213,15 +213,6 @@ void VeskSession::Begin() {
   Try([this] { requests_.Begin(); });  // the service may have gone already
 }
 
-void VeskSession::End() {
-  // An application that hasn't polled meanwhile may have left much unread.
-  while (const int64_t time = endpoint_->WaitForMessage({}).timestamp) {
-    receive_time_ = time;
-    endpoint_->ReadMessage(nullptr, 0);
-  }
-  devices_.NoteUse(receive_time_);
-}
-
 void VeskSession::Refuse(eVeskRS reason) {
   requests_.Close();
   throw api_exception(reason);
@@ -407,7 +398,7 @@ void VeskSession::GetTrackingMode(const Wishes::Serial& device) {
 template <typename Change>
 void VeskSession::ChangeSubscriptions(Change change) {
   const std::set<std::string> old = devices_.subscriptions();
-  devices_.NoteUse(GetNowMicroseconds());
+  devices_.NoteUse(receive_time_);
   change();
   try {
     SendSubscriptions(old);

@@ -59,7 +59,7 @@ class VeskSession {
   /// The first requests, once the service has accepted the login and the connection has taken the session.
   void Begin();
   /// The connection is lost, and with it all that has been asked since the service was last heard.
-  void End();
+  void End() { devices_.NoteUse(receive_time_); }
   /// The service answers with the device's tracking mode, even when it is the old one.
   void GetTrackingMode(const Wishes::Serial& device);
   // These throw `eVeskRS_NotAvailable` when the service can't be told.
@@ -109,12 +109,13 @@ class VeskSession {
   /// Of whichever device the application gets, if it doesn't tell them apart.
   std::atomic<eVeskTrackingMode> told_mode_ = eVeskTrackingMode_Unknown;
 
+  std::atomic<int64_t> receive_time_ = 0;  ///< of the last message
+
   // Touched by the polling thread only.
   PendingEvent event_;
   ImageAssembly images_;
   std::vector<uint8_t> received_;
   Message::Message envelope_;  // kept, so that frames need no new memory
-  int64_t receive_time_ = 0;
   TimePoint next_ping_;
 };
 

@@ -46,11 +46,11 @@ void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear, int64_
 }
 
 bool Wishes::IsWaiting(const Mode& mode) const {
-  return std::none_of(devices.begin(), devices.end(), [&](const auto& device) {
-    const auto& [serial, known] = device;
-    return (!mode.serial || *mode.serial == serial) && known.used_until >= mode.time;
-  });
+  return mode.time > (mode.serial ? devices.at(*mode.serial).used_until : used_until);
 }
+
+/// Only the service knows which device is meant where none is named.
+bool Wishes::Hint::MayBeFor(const Serial& device) const { return !serial || !device || serial == device; }
 
 std::vector<Wishes::Hint> Wishes::FindAges(const Serial& serial,
                                            const std::vector<std::string>& texts) const {
@@ -58,17 +58,17 @@ std::vector<Wishes::Hint> Wishes::FindAges(const Serial& serial,
   for (const std::string& text : texts) {
     found.push_back({serial, text, GetNowMicroseconds()});
     for (const Hint& old : hints) {
-      // Only the service knows which device is meant where none is named.
-      const bool may_be_same = !old.serial || !serial || old.serial == serial;
-      if (may_be_same && old.text == text) found.back().time = old.time;
-      if (old.serial == serial && old.text == text) break;
+      if (old.text == text && old.MayBeFor(serial)) found.back().time = old.time;
+      if (old.text == text && old.serial == serial) break;
     }
   }
   return found;
 }
 
 void Wishes::WantHints(const Serial& serial, const std::vector<Hint>& newer) {
-  const auto is_outdated = [&](const Hint& old) { return old.serial == serial; };
+  const auto is_outdated = [&](const Hint& old) {
+    return old.serial == serial || (old.MayBeFor(serial) && old.time < session_time);
+  };
   hints.erase(std::remove_if(hints.begin(), hints.end(), is_outdated), hints.end());
   hints.insert(hints.end(), newer.begin(), newer.end());
 }

@@ -13,7 +13,7 @@ namespace vesk {
 struct KnownDevice {
   uint32_t id = 0;             ///< for the application, until the device leaves
   std::optional<bool> images;  ///< whether they are wanted of this one, if the application has said so
-  int64_t used_until = 0;      ///< when the application last had it, as far as that has been noted
+  int64_t used_until = 0;      ///< when the application is known to have had it
 };
 
 /// What an application wants of the service's devices, and which ones it knows.
@@ -38,10 +38,12 @@ struct Wishes {
   };
   /// Takes over what the policy bits say about the tracking mode.
   void WantMode(const Serial& serial, uint32_t set, uint32_t clear, int64_t time);
-  /// Whether the application hasn't had the device since, so that the service can't have saved the mode.
+  /// Whether the application may not have had the device since, so that the service hasn't saved the mode.
   bool IsWaiting(const Mode& mode) const;
 
   struct Hint {
+    bool MayBeFor(const Serial& device) const;
+
     Serial serial;
     std::string text;
     int64_t time;  ///< when it was told first, and not just repeated
@@ -56,6 +58,7 @@ struct Wishes {
   std::vector<Mode> modes;    ///< the newest for each device, the oldest first
   std::vector<Hint> hints;    ///< told last for each device
   int64_t session_time = 0;   ///< when the session began
+  int64_t used_until = 0;     ///< when the application is known to have had any device
   uint32_t last_device = 0;   ///< the newest id
   uint32_t policy_flags = 0;  ///< that the application has set last
   bool images = false;        ///< whether they are wanted of all other devices

@@ -390,6 +390,7 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
     connection.SetClassifierThresholds(device, 0, 1);
   }
   service.Say("kind: Response response { type: Policy result: 0 policy: 4 }");
+  while (client.Poll() != "policy 4") continue;
   connection.SetDeviceHints(b, hints);
   EXPECT_EQ(hear("device_hints"), "device_hints: \"one\" } device_serial: \"B\"");
 
