@@ -136,7 +136,7 @@ void SessionRequests::SetClassifierThresholds(const Serial& device, float init, 
   Send(message);
 }
 
-void SessionRequests::SetDeviceHints(const Serial& device, const char* const* hints) {
+void SessionRequests::SetDeviceHints(const Serial& device, const Serial& meant, const char* const* hints) {
   Message::Message message = NewRequest(Message::Request::DeviceHints, device);
   Message::Request& request = *message.mutable_request();
   const char* const* end = hints;
@@ -144,17 +144,15 @@ void SessionRequests::SetDeviceHints(const Serial& device, const char* const* hi
     if (request.device_hints_size() == kMostNames) throw api_exception(eVeskRS_InvalidArgument);
     request.add_device_hints(*end);
   }
-  // An application that doesn't tell devices apart wants the same of all.
-  const Serial about = context_.multi_device() ? device : std::nullopt;
   Wishes& wishes = context_.wishes;
-  const std::vector<Wishes::Hint> told = wishes.FindAges(about, {hints, end});
+  const std::vector<Wishes::Hint> told = wishes.FindAges(meant, {hints, end});
   // About what it has heard itself, the service knows better.
   if (std::any_of(told.begin(), told.end(),
                   [&](const auto& hint) { return hint.time < wishes.session_time; }))
     for (const Wishes::Hint& hint : told)
       request.add_device_hint_times(SubtractTimes(hint.time, clock_lead_));
   Send(message);
-  wishes.WantHints(about, told);
+  wishes.WantHints(meant, told);
 }
 
 void SessionRequests::SetSubscriptions(const std::set<std::string>& serials) {

@@ -447,9 +447,8 @@ void VeskConnection::SetClassifierThresholds(const VeskDevice* device, float ini
 }
 
 void VeskConnection::SetDeviceHints(const VeskDevice* device, const char* const* hints) {
-  ForDevice(device, [&](VeskSession& session, const Wishes::Serial& about) {
-    session.requests().SetDeviceHints(about, hints);
-  });
+  ForDevice(device,
+            [&](VeskSession& session, const Wishes::Serial& about) { session.SetDeviceHints(about, hints); });
 }
 
 uint32_t VeskConnection::RequestConfigValue(const char* key) {

@@ -62,6 +62,7 @@ class VeskSession {
   void End() { devices_.NoteUse(receive_time_); }
   /// The service answers with the device's tracking mode, even when it is the old one.
   void GetTrackingMode(const Wishes::Serial& device);
+  void SetDeviceHints(const Wishes::Serial& device, const char* const* hints);
   // These throw `eVeskRS_NotAvailable` when the service can't be told.
   void SubscribeEvents(const std::string& serial);
   void UnsubscribeEvents(const std::string& serial);
