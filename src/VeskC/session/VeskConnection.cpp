@@ -185,10 +185,9 @@ void VeskConnection::Establish(const std::shared_ptr<PortSlot>& slot, VeskSessio
 }
 
 void VeskConnection::Reopen() {
+  polled_->End();
   std::shared_ptr<PortSlot> lost;
   {
-    const auto wishes_lock = LockWishes();
-    polled_->End();
     const std::lock_guard lock(current_mutex_);
     lost.swap(current_);
   }

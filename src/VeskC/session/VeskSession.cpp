@@ -213,6 +213,22 @@ void VeskSession::Begin() {
   Try([this] { requests_.Begin(); });  // the service may have gone already
 }
 
+void VeskSession::End() {
+  for (glue::MessageInfo info; (info = endpoint_->WaitForMessage({})).kind != glue::MessageInfo::None;) {
+    receive_time_ = info.timestamp;
+    endpoint_->ReadMessageToVector(received_);
+    if (info.kind != glue::MessageInfo::Envelope) continue;
+    if (!envelope_.ParsePartialFromArray(received_.data(), static_cast<int>(received_.size()))) continue;
+    const Message::Event& event = envelope_.event();
+    if (event.has_type() && event.type() == Message::Event::Frame)
+      devices_.FrameArrived(devices_.FindId(envelope_.device_serial()), event.frame());
+    if (event.type() == Message::Event::Device)
+      Try([&] { HandleDevices(event.devices(), event.more_devices()); });
+  }
+  const std::lock_guard lock(context_->wishes.mutex);
+  devices_.NoteUse(receive_time_);
+}
+
 void VeskSession::Refuse(eVeskRS reason) {
   requests_.Close();
   throw api_exception(reason);

@@ -55,11 +55,12 @@ class VeskSession {
   const FrameHistories& histories() const { return histories_; }
   const PointMapping& points() const { return points_; }
 
+  /// The connection is lost: takes over what the application hasn't read yet of the devices that it had.
+  void End();
+
   // The rest is called with the mutex of the wishes held.
   /// The first requests, once the service has accepted the login and the connection has taken the session.
   void Begin();
-  /// The connection is lost, and with it all that has been asked since the service was last heard.
-  void End() { devices_.NoteUse(receive_time_); }
   /// The service answers with the device's tracking mode, even when it is the old one.
   void GetTrackingMode(const Wishes::Serial& device);
   void SetDeviceHints(const Wishes::Serial& device, const char* const* hints);
