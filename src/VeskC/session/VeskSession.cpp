@@ -427,9 +427,10 @@ void VeskSession::ChangeSubscriptions(Change change) {
   devices_.NoteUse(receive_time_);
   change();
   const std::set<std::string> subscribed = devices_.subscriptions();
+  Wishes& wishes = context_->wishes;
   if (context_->multi_device() && old.empty() && !subscribed.empty())
-    for (Wishes::Hint& hint : context_->wishes.hints)
-      if (!hint.serial) hint.serial = *subscribed.begin();  // it was meant for the first one
+    for (Wishes::Hint& hint : wishes.hints)  // what has waited for a device gets the first one
+      if (!hint.serial && hint.time >= wishes.session_time) hint.serial = *subscribed.begin();
   try {
     SendSubscriptions(old);
   } catch (const api_exception& failure) {

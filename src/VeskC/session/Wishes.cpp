@@ -46,7 +46,9 @@ void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear, int64_
 }
 
 bool Wishes::IsWaiting(const Mode& mode) const {
-  return mode.time > (mode.serial ? devices.at(*mode.serial).used_until : used_until);
+  if (!mode.serial) return mode.time > used_until;
+  const auto device = devices.find(*mode.serial);  // a handle may come from another connection
+  return device == devices.end() || mode.time > device->second.used_until;
 }
 
 /// Only the service knows which device is meant where none is named.

@@ -384,7 +384,10 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
   connection.SetPolicyFlags(nullptr, 2, 0, true);
   connection.SetPolicyFlags(b, 0, 2, true);
   connection.SetPolicyFlags(nullptr, 4, 0x100, true);
-  for (VeskDevice* const device : {a, b}) {
+  VeskDevice::State state;
+  state.serial = "C";
+  const auto foreign = Reference<VeskDevice>::Adopt(new VeskDevice(9, state));
+  for (VeskDevice* const device : {a, b, &*foreign}) {
     connection.SetPolicyFlags(device, 4, 0x100, true);
     connection.SetPolicyFlags(device, 0x100, 4, true);
     connection.SetClassifierThresholds(device, 0, 1);
@@ -397,9 +400,9 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
   restart();
   connection.SubscribeEvents("A");
   const std::string mode = "policy: 258 policy_set: 256 policy_clear: 4 } device_serial: ";
-  for (const std::string& request :
-       {mode + "\"B\"", std::string("type: Device "), std::string("subscribed_devices: \"A\""),
-        std::string("policy_set: 2 policy_clear: 0 } device_serial: \"A\"")})
+  for (const std::string& request : {mode + "\"B\"", mode + "\"C\"", std::string("type: Device "),
+                                     std::string("subscribed_devices: \"A\""),
+                                     std::string("policy_set: 2 policy_clear: 0 } device_serial: \"A\"")})
     EXPECT_THAT(service.Hear(), HasSubstr(request));
   connection.SetDeviceHints(b, hints);
   const std::string hint = hear("device_hints");
