@@ -4,6 +4,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -11,6 +12,7 @@
 #include "DataStructures/MaskConfig.h"
 #include "DataStructures/TrackingMode.h"
 #include "Metrics/Clock.h"
+#include "client_layer/ClientStatus.h"
 #include "config/AutoExposureSetting.h"
 #include "config/Config.h"
 #include "platform/Thread.h"
@@ -68,10 +70,7 @@ class ClientConfig {
   std::optional<double> fps(const std::string& serial) const { return camera(serial).fps; }
   /// When that was told, as `GetNowMicroseconds` counts.
   int64_t fps_time(const std::string& serial) const { return camera(serial).fps_time; }
-  void set_fps(const std::string& serial, double fps) {
-    change_camera(serial, &Camera::fps, std::optional(fps));
-    change_camera(serial, &Camera::fps_time, GetNowMicroseconds());
-  }
+  void set_fps(const std::string& serial, double fps);
 
   // The same; these are saved in the background.
   std::optional<TrackingMode> tracking_mode(const std::string& serial) const {
@@ -80,19 +79,25 @@ class ClientConfig {
   int64_t tracking_mode_time(const std::string& serial) const { return camera(serial).tracking_mode_time; }
   void set_tracking_mode(const std::string& serial, TrackingMode mode, int64_t time);
 
+  /// What the client of that name has hinted, also before a restart; saved in the background.
+  ToldHints told_hints(const std::string& client) const;
+  void set_told_hints(const std::string& client, const ToldHints& hints);
+
   /// For devices whose clients give none.
   const std::vector<std::string>& default_hints() const { return default_hints_; }
   /// For every device.
   const std::vector<std::string>& mandatory_hints() const { return mandatory_hints_; }
 
  private:
+  static constexpr int64_t kNever = -1;
+
   struct Camera {
     CameraOrientation orientation = CameraOrientation::FixedNormal;
     MaskConfig mask;
     std::optional<TrackingMode> tracking_mode;
     int64_t tracking_mode_time = settings::kTrackingModeTime.fallback;
     std::optional<double> fps;  ///< the device's own without one
-    int64_t fps_time = -1;      ///< without one, all hints are newer
+    int64_t fps_time = kNever;  ///< all hints are newer
   };
 
   /// A camera in the settings. Members that nobody knows stay in `entry`.
@@ -104,6 +109,8 @@ class ClientConfig {
     store_.claim(setting.key, store_.get(setting));
   }
   void load_defaults();
+  /// Those in the settings that set the frame rate.
+  std::set<std::string> frame_rate_hints() const;
   void claim_cameras();
 
   template <typename T>

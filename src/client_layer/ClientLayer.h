@@ -82,6 +82,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
 
   struct Client {
     ClientStatus status;
+    std::string name;                          ///< that it has again when it comes back
     std::set<std::string> subscriptions = {};  ///< serial numbers, if it tells devices apart
     std::vector<uint32_t> devices = {};        ///< whose events it gets, the oldest subscription first
     uint32_t told_policy = 0;                  ///< the `PolicyFlag` bits that it has heard or told last
@@ -188,6 +189,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   /// All that were ever there, by serial number, with the thresholds that were told last.
   std::map<std::string, CameraWish> cameras_;
   bool paused_;  ///< for everybody, by the setting or by a client
+  const int64_t start_time_ = GetNowMicroseconds();
 
   std::atomic<bool> failed_ = false;
   std::atomic<bool> running_ = true;

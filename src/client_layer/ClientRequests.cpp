@@ -16,7 +16,9 @@ constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFla
 
 void ClientLayer::process(const ClientConnected& event) {
   const auto origin = event.device_center_origin ? ClientOrigin::DeviceCenter : ClientOrigin::PrimaryCamera;
-  const Client client{{event.multi_device_aware, event.fiducial_tracking, origin, event.time}};
+  Client client{{event.multi_device_aware, event.fiducial_tracking, origin, event.time}, event.name};
+  // In this run, another program of that name would be a new one.
+  client.status.remember_hints(config_.told_hints(event.name), event.is_unique ? event.time : start_time_);
   clients_.try_emplace(event.client_id, client);
 }
 
@@ -57,6 +59,7 @@ void ClientLayer::process(const DeviceSubscriptions& event) {
   for (const std::string& serial : event.serials)
     if (find_device(serial) && client->subscriptions.insert(serial).second && old.count(serial) == 0)
       client->status.adopt_hints(serial, event.time);
+  config_.set_told_hints(client->name, client->status.told_hints());
 }
 
 // ---- Policies ----
@@ -145,7 +148,8 @@ void ClientLayer::process(const DeviceHintsUpdate& event) {
     if (device.camera) VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
     serial = device.serial_number;
   }
-  client->status.set_hints(serial, event.hints, event.times, event.time);
+  client->status.set_hints(serial, event.hints, event.time);
+  config_.set_told_hints(client->name, client->status.told_hints());
 }
 
 void ClientLayer::process(const ClassifierThresholdsUpdate& event) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "HintResolver/Hints.h"
 #include "VeskC/VeskC.h"
 
 namespace vesk {
@@ -42,16 +43,14 @@ void ClientStatus::State::update_hints(std::vector<Hint> newer, int64_t turn) {
   for (Hint& hint : hints) {
     const auto same =
         std::find_if(older.begin(), older.end(), [&](const Hint& old) { return old.text == hint.text; });
-    if (same != older.end()) hint = *same;
+    if (same != older.end()) hint.turn = same->turn;
   }
   hints_turn = turn;
 }
 
-void ClientStatus::set_hints(const std::string& serial, const std::vector<std::string>& texts,
-                             const std::vector<int64_t>& times, int64_t turn) {
+void ClientStatus::set_hints(const std::string& serial, const std::vector<std::string>& texts, int64_t turn) {
   std::vector<Hint> hints;
-  for (size_t i = 0; i < texts.size(); ++i)
-    hints.push_back({texts[i], i < times.size() ? std::clamp<int64_t>(times[i], 0, turn) : turn});
+  for (const std::string& text : texts) hints.push_back({text, turn});
   state(serial).update_hints(std::move(hints), turn);
 }
 
@@ -61,6 +60,26 @@ void ClientStatus::adopt_hints(const std::string& serial, int64_t turn) {
     own.update_hints(common_state_.hints, common_state_.hints_turn);
   common_state_.update_hints({}, 0);
   own.hints_turn = turn;
+}
+
+ToldHints ClientStatus::told_hints() const {
+  ToldHints told;
+  const auto add = [&told](const std::string& serial, const State& state) {
+    for (const Hint& hint : state.hints)
+      if (qm::Hints::setsFrameRate(hint.text)) told[serial][hint.text] = hint.turn;
+  };
+  add("", common_state_);
+  for (const auto& [serial, state] : states_) add(serial, state);
+  return told;
+}
+
+void ClientStatus::remember_hints(const ToldHints& told, int64_t until) {
+  for (const auto& [serial, hints] : told) {
+    State& state = this->state(serial);
+    state.hints_turn = common_state_.hints_turn;
+    for (const auto& [text, time] : hints)
+      if (time <= until) state.hints.push_back({text, time, false});
+  }
 }
 
 /// Without those that it outdates, so that a client which repeats itself needs no more memory.

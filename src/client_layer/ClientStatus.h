@@ -34,6 +34,9 @@ struct CameraWish {
 /// Where a client has the origin of its coordinates.
 enum class ClientOrigin : int32_t { DeviceCenter = 0, PrimaryCamera = 1 };
 
+/// Hints about the frame rate by the serial number of their camera, and when each was first told.
+using ToldHints = std::map<std::string, std::map<std::string, int64_t>>;
+
 /// What one client has told of itself, and what it wants of the cameras.
 ///
 /// Kept from the client's connection to its end. Cameras go by their serial numbers, whether they are there
@@ -43,7 +46,8 @@ class ClientStatus {
  public:
   struct Hint {
     std::string text;
-    int64_t turn = 0;  ///< when it was told first, and not just repeated
+    int64_t turn = 0;    ///< when it was told first, and not just repeated
+    bool stands = true;  ///< else the client may repeat it, after a restart
   };
 
   /// `turn` is when the client came.
@@ -60,13 +64,15 @@ class ClientStatus {
   void set_images(const std::string& serial, bool wanted);
 
   const std::vector<Hint>& hints(const std::string& serial) const { return state(serial).hints; }
-  /// `times` tells which of them are older than the turn; it may be shorter.
-  void set_hints(const std::string& serial, const std::vector<std::string>& hints,
-                 const std::vector<int64_t>& times, int64_t turn);
+  void set_hints(const std::string& serial, const std::vector<std::string>& hints, int64_t turn);
   /// The client subscribes to the camera: what it has hinted since without naming one is meant for it.
   void adopt_hints(const std::string& serial, int64_t turn);
   /// By their turns, the hints of a camera's clients follow one another.
   int64_t hints_turn(const std::string& serial) const { return state(serial).hints_turn; }
+
+  ToldHints told_hints() const;
+  /// What the client had told until that time, before it came back.
+  void remember_hints(const ToldHints& told, int64_t until);
 
   /// Of the headset that the client runs on; empty when it hasn't said.
   const std::string& get_host_device_name() const { return host_device_name_; }

@@ -154,7 +154,8 @@ void ClientLayer::update_hints(DeviceRecord& device) {
   };
   for (const std::string& hint : config_.mandatory_hints()) add({hint});
   for (const ClientId client_id : device.hinting)
-    for (const ClientStatus::Hint& hint : clients_.at(client_id).status.hints(serial)) add(hint);
+    for (const ClientStatus::Hint& hint : clients_.at(client_id).status.hints(serial))
+      if (hint.stands) add(hint);
   if (hints.requested.size() == config_.mandatory_hints().size())
     for (const std::string& hint : config_.default_hints()) add({hint});
 

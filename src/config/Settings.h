@@ -82,6 +82,8 @@ inline constexpr OptionalSetting<double> kFps{"fps"};
 inline constexpr Setting<int64_t> kTrackingModeTime{"tracking_mode_time",
                                                     std::numeric_limits<int64_t>::min()};
 inline constexpr Setting<int64_t> kFpsTime{"fps_time", 0};
+inline constexpr OptionalSetting<Value::Array> kHintsBeforeFps{"hints_before_fps"};
+inline constexpr OptionalSetting<Value::Array> kToldHints{"told_hints"};
 
 // Hands
 inline constexpr Setting<bool> kAutoExposureHmdEnabled{"auto_exposure_hmd_enabled", false};

@@ -165,8 +165,7 @@ void ClientConnection::onMessage(const std::shared_ptr<Connection>&, std::uint16
 }
 
 void ClientConnection::handleRequest(const Message::Request& request, const Serial& serial) {
-  if (std::max({request.subscribed_devices_size(), request.device_hints_size(),
-                request.device_hint_times_size()}) > kMostNames) {
+  if (request.subscribed_devices_size() > kMostNames || request.device_hints_size() > kMostNames) {
     VESK_LOG_WARN(server, "Discarding a request of client {} with too many names", client_id_);
     return;
   }
@@ -189,9 +188,7 @@ void ClientConnection::handleRequest(const Message::Request& request, const Seri
     }
     case Message::Request::DeviceHints: {
       const auto& hints = request.device_hints();
-      const auto& times = request.device_hint_times();
-      return push<DeviceHintsUpdate>(serial, std::vector<std::string>(hints.begin(), hints.end()),
-                                     std::vector<int64_t>(times.begin(), times.end()));
+      return push<DeviceHintsUpdate>(serial, std::vector<std::string>(hints.begin(), hints.end()));
     }
     case Message::Request::ClassifierThresholds: {
       const auto& thresholds = request.classifier_thresholds();
@@ -238,8 +235,11 @@ void ClientConnection::handleAuthenticateRequest(const Message::AuthenticateRequ
   if (request.has_ping()) answerPing(request.ping(), response->mutable_heartbeat());
   const bool answered = sendMessage(answer);
 
+  const bool has_id = request.has_connection_id();
   push<ClientConnected>((request.capabilities() & Message::MultiDeviceAware) != 0,
-                        (request.capabilities() & Message::FiducialTracking) != 0, device_center_origin_);
+                        (request.capabilities() & Message::FiducialTracking) != 0, device_center_origin_,
+                        has_id ? std::to_string(request.connection_id()) : request.app_name().substr(0, 100),
+                        has_id);
   if (const auto headset = Value::parse(request.metadata()).getOptional<std::string>("headset_name"))
     push<HeadsetNameUpdate>(*headset);
   push<DeviceListQuery>();

@@ -69,7 +69,7 @@ class ClientLayerTest : public testing::Test, private IClientEventOutHandler {
   }
 
   void connect(ClientId id, bool aware, bool markers = false, bool center = true) {
-    ask<ClientConnected>(id, aware, markers, center);
+    ask<ClientConnected>(id, aware, markers, center, std::to_string(id), true);
   }
   void subscribe(ClientId id, const std::vector<std::string>& serials) {
     ask<DeviceSubscriptions>(id, serials);
@@ -605,8 +605,8 @@ TEST_F(ClientLayerTest, CollectsTheHintsOfADevice) {
 /// Either of them: a user who has chosen one, or a client's hint.
 TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
   using Hints = std::vector<std::string>;
-  const auto hint = [this](ClientId client, const Hints& hints, const std::vector<int64_t>& times = {}) {
-    ask<DeviceHintsUpdate>(client, kNone, hints, times);
+  const auto hint = [this](ClientId client, const Hints& hints) {
+    ask<DeviceHintsUpdate>(client, kNone, hints);
     const Hints requests = core.takeRequests();
     return requests.empty() ? "" : requests.back();
   };
@@ -627,17 +627,16 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
   DeviceInfo model = device(2);
   model.camera = {1, "S1"};
   report<CoreDeviceList>(std::vector<DeviceInfo>{model});
-  const int64_t before = GetNowMicroseconds();
   EXPECT_TRUE(layer->set_frame_rate(1, 90)) << "while it runs several models";
   core.takeRequests();
   plug({1});
   EXPECT_THAT(core.takeRequests(), IsSupersetOf({"hints 1: low_resource_usage, valid: "}));
 
-  // After a restart, applications repeat their hints, and tell how old they are.
+  // After a restart, applications repeat their hints.
   restart();
   plug({1});
   connect(1, false);
-  EXPECT_EQ(hint(1, {"low_resource_usage", "a"}, {before}), "hints 1: low_resource_usage a, valid: a");
+  EXPECT_EQ(hint(1, {"low_resource_usage", "a"}), "hints 1: low_resource_usage a, valid: a");
   EXPECT_EQ(hint(1, {"a", "fast_hand_motion"}), "hints 1: a fast_hand_motion");
   EXPECT_EQ(hint(1, {"low_resource_usage"}), "hints 1: low_resource_usage");
 
@@ -655,12 +654,11 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
 
   subscribe(3, {});
   ask<DeviceHintsUpdate>(3, kNone, Hints{"fast_hand_motion"});
-  const int64_t told = GetNowMicroseconds();
   EXPECT_TRUE(layer->set_frame_rate(1, 90));
   restart();
   plug({1});
   connect(3, true);
-  ask<DeviceHintsUpdate>(3, kNone, Hints{"fast_hand_motion"}, std::vector{told});
+  ask<DeviceHintsUpdate>(3, kNone, Hints{"fast_hand_motion"});
   subscribe(3, {"S1"});
   EXPECT_THAT(core.takeRequests(), Contains("hints 1: fast_hand_motion, valid: ")) << "repeated, too";
 
@@ -674,6 +672,34 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
   hint(1, {"low_resource_usage"});
   plug({1});
   EXPECT_THAT(core.takeRequests(), Contains("hints 1: low_resource_usage")) << "told again from elsewhere";
+
+  // Older libraries only tell the names of their programs.
+  hint(1, {"a"});
+  const auto open = [&](ClientId client) {
+    ask<ClientConnected>(client, false, false, true, "program", false);
+    core.takeRequests();
+  };
+  open(4);
+  EXPECT_EQ(hint(4, {"fast_hand_motion"}), "hints 1: a fast_hand_motion");
+  EXPECT_TRUE(layer->set_frame_rate(1, 90));
+  ask<ClientDisconnected>(4);
+  open(5);
+  EXPECT_EQ(hint(5, {"fast_hand_motion"}), "hints 1: a fast_hand_motion") << "started anew";
+  EXPECT_TRUE(layer->set_frame_rate(1, 60));
+  restart();
+  plug({1});
+  open(4);
+  EXPECT_EQ(hint(4, {"fast_hand_motion"}), "hints 1: fast_hand_motion, valid: ") << "repeated";
+
+  // What is new in the settings is newer than the frame rate.
+  for (const auto& [known, valid] : {std::pair("low_resource_usage", ", valid: a"), {"", ""}}) {
+    start(fmt::format(R"({{"mandatory_hints": ["low_resource_usage", "a"], "hints_before_fps": ["{}"],
+                          "cameras": {{"S1": {{"fps": 60, "fps_time": 5}}}}}})",
+                      known));
+    plug({1});
+    connect(1, false);
+    EXPECT_THAT(core.takeRequests(), Contains(fmt::format("hints 1: low_resource_usage a{}", valid)));
+  }
 }
 
 TEST_F(ClientLayerTest, SendsFramesAgainWhenACameraComesBack) {
@@ -953,7 +979,8 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
             "lower_mask_fraction:1.500000,right_mask_fraction:0.000000,upper_mask_fraction:0.000000},"
             "S2:{camera_orientation:fixed-normal,fps:90.000000,grey_level:0,left_mask_fraction:0.000000,"
             "lower_mask_fraction:0.000000,right_mask_fraction:0.000000,upper_mask_fraction:0.000000}},"
-            "frame_subtraction:true,isp_enabled:false,low_power:{a/b:1},paused:false,scale_factor:1.250000}");
+            "frame_subtraction:true,hints_before_fps:[],isp_enabled:false,low_power:{a/"
+            "b:1},paused:false,scale_factor:1.250000}");
 }
 
 /// The next start gives its serial number to another one.

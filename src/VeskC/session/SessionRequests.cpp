@@ -1,6 +1,5 @@
 #include "VeskC/session/SessionRequests.h"
 
-#include <algorithm>
 #include <cstring>
 #include <filesystem>
 #include <random>
@@ -55,6 +54,7 @@ bool SessionRequests::Authenticate() {
   login.mutable_ping()->set_timestamp(GetNowMicroseconds());
   if (const std::string metadata = context_.metadata(); !metadata.empty()) login.set_metadata(metadata);
   login.set_origin(static_cast<Message::CoordinateFrame>(context_.tracking_origin));
+  login.set_connection_id(context_.id);
   try {
     Send(message);
     return true;
@@ -136,23 +136,13 @@ void SessionRequests::SetClassifierThresholds(const Serial& device, float init, 
   Send(message);
 }
 
-void SessionRequests::SetDeviceHints(const Serial& device, const Serial& meant, const char* const* hints) {
+void SessionRequests::SetDeviceHints(const Serial& device, const char* const* hints) {
   Message::Message message = NewRequest(Message::Request::DeviceHints, device);
-  Message::Request& request = *message.mutable_request();
-  const char* const* end = hints;
-  for (; *end; ++end) {
-    if (request.device_hints_size() == kMostNames) throw api_exception(eVeskRS_InvalidArgument);
-    request.add_device_hints(*end);
+  for (; *hints; ++hints) {
+    if (message.request().device_hints_size() == kMostNames) throw api_exception(eVeskRS_InvalidArgument);
+    message.mutable_request()->add_device_hints(*hints);
   }
-  Wishes& wishes = context_.wishes;
-  const std::vector<Wishes::Hint> told = wishes.FindAges(meant, {hints, end});
-  // About what it has heard itself, the service knows better.
-  if (std::any_of(told.begin(), told.end(),
-                  [&](const auto& hint) { return hint.time < wishes.session_time; }))
-    for (const Wishes::Hint& hint : told)
-      request.add_device_hint_times(SubtractTimes(hint.time, clock_lead_));
   Send(message);
-  wishes.WantHints(meant, told);
 }
 
 void SessionRequests::SetSubscriptions(const std::set<std::string>& serials) {

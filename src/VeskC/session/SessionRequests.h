@@ -53,8 +53,7 @@ class SessionRequests {
   /// its policy, allows it.
   void SetPause(bool pause);
   void SetClassifierThresholds(const Serial& device, float init, float kill);
-  /// `meant` is the device as far as that is known.
-  void SetDeviceHints(const Serial& device, const Serial& meant, const char* const* hints);
+  void SetDeviceHints(const Serial& device, const char* const* hints);
   void SetSubscriptions(const std::set<std::string>& serials);
   void TelemetryProfiling(const VESK_TELEMETRY_DATA& data);
 

@@ -1,6 +1,7 @@
 #include "VeskC/session/VeskConnection.h"
 
 #include <algorithm>
+#include <random>
 #include <thread>
 #include <utility>
 
@@ -58,8 +59,8 @@ void VeskConnection::OpenConnection() {
   const auto lock = LockWishes();
   if (!open_.exchange(true)) {
     // What the application has told before it closed the connection is over.
+    context_->id = std::random_device()();
     context_->wishes.modes.clear();
-    context_->wishes.hints.clear();
     LookForService({});
   }
   scope.Return();
@@ -446,8 +447,9 @@ void VeskConnection::SetClassifierThresholds(const VeskDevice* device, float ini
 }
 
 void VeskConnection::SetDeviceHints(const VeskDevice* device, const char* const* hints) {
-  ForDevice(device,
-            [&](VeskSession& session, const Wishes::Serial& about) { session.SetDeviceHints(about, hints); });
+  ForDevice(device, [&](VeskSession& session, const Wishes::Serial& about) {
+    session.requests().SetDeviceHints(about, hints);
+  });
 }
 
 uint32_t VeskConnection::RequestConfigValue(const char* key) {

@@ -411,26 +411,11 @@ void VeskSession::GetTrackingMode(const Wishes::Serial& device) {
   requests_.SetPolicyFlags(device, 0, 0);
 }
 
-void VeskSession::SetDeviceHints(const Wishes::Serial& device, const char* const* hints) {
-  const std::set<std::string> subscribed = devices_.subscriptions();
-  Wishes::Serial meant = device;
-  if (!context_->multi_device())
-    meant.reset();  // such applications want the same of all devices
-  else if (!device && subscribed.size() == 1)
-    meant = *subscribed.begin();
-  requests_.SetDeviceHints(device, meant, hints);
-}
-
 template <typename Change>
 void VeskSession::ChangeSubscriptions(Change change) {
   const std::set<std::string> old = devices_.subscriptions();
   devices_.NoteUse(receive_time_);
   change();
-  const std::set<std::string> subscribed = devices_.subscriptions();
-  Wishes& wishes = context_->wishes;
-  if (context_->multi_device() && old.empty() && !subscribed.empty())
-    for (Wishes::Hint& hint : wishes.hints)  // what has waited for a device gets the first one
-      if (!hint.serial && hint.time >= wishes.session_time) hint.serial = *subscribed.begin();
   try {
     SendSubscriptions(old);
   } catch (const api_exception& failure) {

@@ -63,7 +63,6 @@ class VeskSession {
   void Begin();
   /// The service answers with the device's tracking mode, even when it is the old one.
   void GetTrackingMode(const Wishes::Serial& device);
-  void SetDeviceHints(const Wishes::Serial& device, const char* const* hints);
   // These throw `eVeskRS_NotAvailable` when the service can't be told.
   void SubscribeEvents(const std::string& serial);
   void UnsubscribeEvents(const std::string& serial);

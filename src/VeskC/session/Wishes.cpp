@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "Metrics/Clock.h"
 #include "VeskC/VeskC.h"
 
 namespace vesk {
@@ -29,7 +28,6 @@ void Wishes::BeginSession() {
   // Where devices differ, each is told by itself.
   images_told = images && std::none_of(devices.begin(), devices.end(),
                                        [](const auto& entry) { return entry.second.images == false; });
-  session_time = GetNowMicroseconds();
 }
 
 void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear, int64_t time) {
@@ -49,30 +47,6 @@ bool Wishes::IsWaiting(const Mode& mode) const {
   if (!mode.serial) return mode.time > used_until;
   const auto device = devices.find(*mode.serial);  // a handle may come from another connection
   return device == devices.end() || mode.time > device->second.used_until;
-}
-
-/// Only the service knows which device is meant where none is named.
-bool Wishes::Hint::MayBeFor(const Serial& device) const { return !serial || !device || serial == device; }
-
-std::vector<Wishes::Hint> Wishes::FindAges(const Serial& serial,
-                                           const std::vector<std::string>& texts) const {
-  std::vector<Hint> found;
-  for (const std::string& text : texts) {
-    found.push_back({serial, text, GetNowMicroseconds()});
-    for (const Hint& old : hints) {
-      if (old.text == text && old.MayBeFor(serial)) found.back().time = old.time;
-      if (old.text == text && old.serial == serial) break;
-    }
-  }
-  return found;
-}
-
-void Wishes::WantHints(const Serial& serial, const std::vector<Hint>& newer) {
-  const auto is_outdated = [&](const Hint& old) {
-    return old.serial == serial || (old.MayBeFor(serial) && old.time < session_time);
-  };
-  hints.erase(std::remove_if(hints.begin(), hints.end(), is_outdated), hints.end());
-  hints.insert(hints.end(), newer.begin(), newer.end());
 }
 
 }  // namespace vesk

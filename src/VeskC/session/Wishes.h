@@ -41,23 +41,9 @@ struct Wishes {
   /// Whether the application may not have had the device since, so that the service hasn't saved the mode.
   bool IsWaiting(const Mode& mode) const;
 
-  struct Hint {
-    bool MayBeFor(const Serial& device) const;
-
-    Serial serial;
-    std::string text;
-    int64_t time;  ///< when it was told first, and not just repeated
-  };
-  /// Finds out how old an application's hints for a device are.
-  std::vector<Hint> FindAges(const Serial& serial, const std::vector<std::string>& texts) const;
-  /// Takes over all hints for a device.
-  void WantHints(const Serial& serial, const std::vector<Hint>& newer);
-
   std::mutex mutex;  // guards all below; taken before any other
   std::map<std::string, KnownDevice> devices;
   std::vector<Mode> modes;    ///< the newest for each device, the oldest first
-  std::vector<Hint> hints;    ///< told last for each device
-  int64_t session_time = 0;   ///< when the session began
   int64_t used_until = 0;     ///< when the application is known to have had any device
   uint32_t last_device = 0;   ///< the newest id
   uint32_t policy_flags = 0;  ///< that the application has set last

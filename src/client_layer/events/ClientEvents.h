@@ -62,15 +62,19 @@ using ClientRequest = Visitable<Self, ClientEventIn, IClientEventInHandler>;
 
 struct ClientConnected final : ClientRequest<ClientConnected> {
   ClientConnected(ClientId client_id, bool multi_device_aware, bool fiducial_tracking,
-                  bool device_center_origin)
+                  bool device_center_origin, std::string name = {}, bool is_unique = false)
       : Visitable(client_id),
         multi_device_aware(multi_device_aware),
         fiducial_tracking(fiducial_tracking),
-        device_center_origin(device_center_origin) {}
+        device_center_origin(device_center_origin),
+        name(std::move(name)),
+        is_unique(is_unique) {}
 
   bool multi_device_aware;    ///< tells devices apart and subscribes to them itself
   bool fiducial_tracking;     ///< wants markers
   bool device_center_origin;  ///< else positions are relative to the primary camera
+  std::string name;           ///< which it had already if it was there before
+  bool is_unique;             ///< else the name is that of its program
 };
 
 struct ClientDisconnected final : ClientRequest<ClientDisconnected> {
@@ -117,12 +121,10 @@ struct HeadsetNameUpdate final : ClientRequest<HeadsetNameUpdate> {
 };
 
 struct DeviceHintsUpdate final : ClientRequest<DeviceHintsUpdate> {
-  DeviceHintsUpdate(ClientId client_id, std::optional<std::string> serial, std::vector<std::string> hints,
-                    std::vector<int64_t> times = {})
-      : Visitable(client_id), serial(std::move(serial)), hints(std::move(hints)), times(std::move(times)) {}
+  DeviceHintsUpdate(ClientId client_id, std::optional<std::string> serial, std::vector<std::string> hints)
+      : Visitable(client_id), serial(std::move(serial)), hints(std::move(hints)) {}
   std::optional<std::string> serial;
   std::vector<std::string> hints;
-  std::vector<int64_t> times;  ///< when each was told first, maybe to a service before this one
 };
 
 struct ClassifierThresholdsUpdate final : ClientRequest<ClassifierThresholdsUpdate> {

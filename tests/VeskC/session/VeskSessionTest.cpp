@@ -366,7 +366,6 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
   EXPECT_EQ(client.Poll(), "device 1 status 1 @1");
   VeskDevice* const a = connection.FindDevice(1);
   VeskDevice* const b = connection.FindDevice(2);
-  const char* const hints[] = {"one", nullptr};
   const auto hear = [&service](const char* what) {
     std::string heard;
     while (heard.find(what) == std::string::npos) heard = service.Hear();
@@ -377,7 +376,7 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
     while (client.Poll() != "lost") continue;
     service.Start();
     EXPECT_EQ(client.Poll(), "connection 5");
-    hear("type: Authenticate");
+    return hear("connection_id");
   };
 
   connection.SubscribeEvents("A");
@@ -394,26 +393,20 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
   }
   service.Say("kind: Response response { type: Policy result: 0 policy: 4 }");
   while (client.Poll() != "policy 4") continue;
-  connection.SetDeviceHints(b, hints);
-  EXPECT_EQ(hear("device_hints"), "device_hints: \"one\" } device_serial: \"B\"");
+  hear("kill_threshold: 1 } } device_serial: \"C\"");
 
-  restart();
+  const std::string id = restart();
   connection.SubscribeEvents("A");
   const std::string mode = "policy: 258 policy_set: 256 policy_clear: 4 } device_serial: ";
   for (const std::string& request : {mode + "\"B\"", mode + "\"C\"", std::string("type: Device "),
                                      std::string("subscribed_devices: \"A\""),
                                      std::string("policy_set: 2 policy_clear: 0 } device_serial: \"A\"")})
     EXPECT_THAT(service.Hear(), HasSubstr(request));
-  connection.SetDeviceHints(b, hints);
-  const std::string hint = hear("device_hints");
-  EXPECT_THAT(hint, HasSubstr("device_hint_times: "));
   connection.UnsubscribeEvents("A");
   connection.SetPolicyFlags(nullptr, 4, 0x100, true);
 
-  restart();
+  EXPECT_EQ(restart(), id) << "the same connection";
   EXPECT_THAT(hear("policy_set: 4"), "policy_set: 4 policy_clear: 256 }") << "for the next device";
-  connection.SetDeviceHints(b, hints);
-  EXPECT_EQ(hear("device_hints"), hint) << "as old as before";
   a->Release();
   b->Release();
 }
