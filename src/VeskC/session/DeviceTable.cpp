@@ -210,8 +210,8 @@ void DeviceTable::NoteUse(int64_t time) const {
   const std::lock_guard lock(mutex_);
   for (const auto& [id, entry] : devices_) {
     if (!entry.listed || (context_.multi_device() && subscribed_.count(entry.serial) == 0)) continue;
-    context_.wishes.used_until = time;
-    if (context_.multi_device() || id == source_) context_.wishes.devices[entry.serial].used_until = time;
+    context_.wishes.ForgetModes({}, time);
+    if (context_.multi_device() || id == source_) context_.wishes.ForgetModes(entry.serial, time);
   }
 }
 

@@ -69,8 +69,7 @@ void SessionRequests::Begin() {
   policy_flags_ = wishes.policy_flags | (wishes.images ? eVeskPolicyFlag_Images : 0);
   if (wishes.images_told) SetPolicyFlags({}, eVeskPolicyFlag_Images, 0);
   for (const Wishes::Mode& mode : wishes.modes)
-    if (wishes.IsWaiting(mode))
-      SetPolicyFlags(mode.serial, mode.set, mode.clear, SubtractTimes(mode.time, clock_lead_));
+    SetPolicyFlags(mode.serial, mode.set, mode.clear, SubtractTimes(mode.time, clock_lead_));
   RequestDeviceList();
 }
 

@@ -43,10 +43,9 @@ void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear, int64_
   modes.push_back({serial, set, clear, time});
 }
 
-bool Wishes::IsWaiting(const Mode& mode) const {
-  if (!mode.serial) return mode.time > used_until;
-  const auto device = devices.find(*mode.serial);  // a handle may come from another connection
-  return device == devices.end() || mode.time > device->second.used_until;
+void Wishes::ForgetModes(const Serial& serial, int64_t until) {
+  const auto is_saved = [&](const Mode& mode) { return mode.serial == serial && mode.time <= until; };
+  modes.erase(std::remove_if(modes.begin(), modes.end(), is_saved), modes.end());
 }
 
 }  // namespace vesk

@@ -13,7 +13,6 @@ namespace vesk {
 struct KnownDevice {
   uint32_t id = 0;             ///< for the application, until the device leaves
   std::optional<bool> images;  ///< whether they are wanted of this one, if the application has said so
-  int64_t used_until = 0;      ///< when the application is known to have had it
 };
 
 /// What an application wants of the service's devices, and which ones it knows.
@@ -38,13 +37,12 @@ struct Wishes {
   };
   /// Takes over what the policy bits say about the tracking mode.
   void WantMode(const Serial& serial, uint32_t set, uint32_t clear, int64_t time);
-  /// Whether the application may not have had the device since, so that the service hasn't saved the mode.
-  bool IsWaiting(const Mode& mode) const;
+  /// The application has had the device until that time: the service has saved the modes told before.
+  void ForgetModes(const Serial& serial, int64_t until);
 
   std::mutex mutex;  // guards all below; taken before any other
   std::map<std::string, KnownDevice> devices;
-  std::vector<Mode> modes;    ///< the newest for each device, the oldest first
-  int64_t used_until = 0;     ///< when the application is known to have had any device
+  std::vector<Mode> modes;    ///< that the service may not have saved, the oldest first
   uint32_t last_device = 0;   ///< the newest id
   uint32_t policy_flags = 0;  ///< that the application has set last
   bool images = false;        ///< whether they are wanted of all other devices
