@@ -214,17 +214,8 @@ void VeskSession::Begin() {
 }
 
 void VeskSession::End() {
-  for (glue::MessageInfo info; (info = endpoint_->WaitForMessage({})).kind != glue::MessageInfo::None;) {
-    receive_time_ = info.timestamp;
-    endpoint_->ReadMessageToVector(received_);
-    if (info.kind != glue::MessageInfo::Envelope) continue;
-    if (!envelope_.ParsePartialFromArray(received_.data(), static_cast<int>(received_.size()))) continue;
-    const Message::Event& event = envelope_.event();
-    if (event.has_type() && event.type() == Message::Event::Frame)
-      devices_.FrameArrived(devices_.FindId(envelope_.device_serial()), event.frame());
-    if (event.type() == Message::Event::Device)
-      Try([&] { HandleDevices(event.devices(), event.more_devices()); });
-  }
+  for (bool more = true; more; event_.Clear()) Try([&] { more = Receive({}); });
+  RaiseConnectionLost();
   const std::lock_guard lock(context_->wishes.mutex);
   devices_.NoteUse(receive_time_);
 }

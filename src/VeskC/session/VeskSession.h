@@ -55,7 +55,8 @@ class VeskSession {
   const FrameHistories& histories() const { return histories_; }
   const PointMapping& points() const { return points_; }
 
-  /// The connection is lost: takes over what the application hasn't read yet of the devices that it had.
+  /// The connection is lost: learns from what the application hasn't read which devices it had. The event
+  /// stays.
   void End();
 
   // The rest is called with the mutex of the wishes held.
