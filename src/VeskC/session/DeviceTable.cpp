@@ -104,9 +104,8 @@ void DeviceTable::Remove(uint32_t id) {
 
 void DeviceTable::FrameArrived(uint32_t id, const Message::Frame& frame) {
   const auto set_rate = [this](uint32_t device, float rate) {
-    const auto entry = devices_.find(device);
-    if (entry == devices_.end() || std::isnan(rate)) return;
-    entry->second.device->Update([rate](VeskDevice::State& state) { state.frame_rate = rate; });
+    if (std::isnan(rate)) return;
+    devices_.at(device).device->Update([rate](VeskDevice::State& state) { state.frame_rate = rate; });
   };
 
   const std::lock_guard lock(mutex_);
@@ -118,9 +117,8 @@ void DeviceTable::FrameArrived(uint32_t id, const Message::Frame& frame) {
 
   source_ = id;
   // The service decides whose frames a client gets that doesn't tell devices apart.
-  const auto entry = devices_.find(id);
   const bool has_chosen = context_.multi_device() || (chosen_ && FindListed(*chosen_) != 0);
-  if (!has_chosen && entry != devices_.end() && entry->second.listed) primary_ = id;
+  if (!has_chosen && devices_.at(id).listed) primary_ = id;
 }
 
 void DeviceTable::SetCalibration(uint32_t id, const Message::Calibration& message) {
