@@ -148,8 +148,6 @@ void SessionRequests::SetSubscriptions(const std::set<std::string>& serials) {
   Message::Message message = NewRequest(Message::Request::SubscribedEvents);
   for (const std::string& serial : serials) message.mutable_request()->add_subscribed_devices(serial);
   Send(message);
-  if (context_.multi_device() && !subscriptions.empty())
-    context_.wishes.AdoptHints(subscriptions.begin()->first);
 }
 
 void SessionRequests::TelemetryProfiling(const VESK_TELEMETRY_DATA& data) {
