@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
-#include <iterator>
 #include <type_traits>
 #include <utility>
 
@@ -113,22 +112,14 @@ void ClientConfig::load_defaults() {
         mask.lower_fraction, mask.upper_fraction, mask.left_fraction, mask.right_fraction, mask.grey_level);
 }
 
-std::set<std::string> ClientConfig::frame_rate_hints() const {
-  std::set<std::string> found;
-  for (const auto* const hints : {&mandatory_hints_, &default_hints_})
-    std::copy_if(hints->begin(), hints->end(), std::inserter(found, found.end()), qm::Hints::setsFrameRate);
-  return found;
-}
-
 void ClientConfig::claim_cameras() {
-  bool has_new_hint = false;
-  if (const auto known = store_.get(settings::kHintsBeforeFps)) {
-    const std::vector<std::string> texts = GetTexts(*known);
-    const std::set<std::string> old(texts.begin(), texts.end());
-    const std::set<std::string> hints = frame_rate_hints();
-    has_new_hint = !std::includes(old.begin(), old.end(), hints.begin(), hints.end());
-    if (hints != old) store_.set(settings::kHintsBeforeFps.key, Value::Array(hints.begin(), hints.end()));
-  }
+  const auto known = store_.get(settings::kHintsBeforeFps);
+  const auto is_new = [&](const std::string& hint) {
+    const auto is_same = [&](const Value& old) { return old.ToString() == hint; };
+    return known && qm::Hints::setsFrameRate(hint) && std::none_of(known->begin(), known->end(), is_same);
+  };
+  const bool has_new_hint = std::any_of(default_hints_.begin(), default_hints_.end(), is_new) ||
+                            std::any_of(mandatory_hints_.begin(), mandatory_hints_.end(), is_new);
 
   Value::Hash cameras = store_.get(settings::kCameras).value_or(Value::Hash());
   for (auto& [serial, entry] : cameras) {
@@ -211,30 +202,25 @@ void ClientConfig::set_tracking_mode(const std::string& serial, TrackingMode mod
 void ClientConfig::set_fps(const std::string& serial, double fps) {
   change_camera(serial, &Camera::fps, std::optional(fps));
   change_camera(serial, &Camera::fps_time, GetNowMicroseconds());
-  const std::set<std::string> hints = frame_rate_hints();
-  store_.set(settings::kHintsBeforeFps.key, Value::Array(hints.begin(), hints.end()));
+  Value::Array hints(default_hints_.begin(), default_hints_.end());
+  hints.insert(hints.end(), mandatory_hints_.begin(), mandatory_hints_.end());
+  store_.set(settings::kHintsBeforeFps.key, std::move(hints));
 }
 
-ToldHints ClientConfig::told_hints(const std::string& client) const {
-  ToldHints told;
-  for (const Value& entry : store_.get(settings::kToldHints).value_or(Value::Array())) {
-    if (entry.get("client").ToString() != client) continue;
-    for (const auto& [serial, hints] : entry.get("hints").getHash())
-      for (const auto& [text, time] : hints.getHash()) told[serial][text] = time.as<int64_t>();
-  }
-  return told;
+Value ClientConfig::told_hints(const std::string& client) const {
+  for (const Value& entry : store_.get(settings::kToldHints).value_or(Value::Array()))
+    if (entry.get("client").ToString() == client) return entry.get("hints");
+  return Value::Hash();
 }
 
-void ClientConfig::set_told_hints(const std::string& client, const ToldHints& hints) {
+void ClientConfig::set_told_hints(const std::string& client, const Value& hints) {
   constexpr size_t kMostClients = 20;
-  if (told_hints(client) == hints) return;
+  if (told_hints(client).ToString() == hints.ToString()) return;
   Value::Array clients = store_.get(settings::kToldHints).value_or(Value::Array());
   const auto is_same = [&](const Value& entry) { return entry.get("client").ToString() == client; };
   clients.erase(std::remove_if(clients.begin(), clients.end(), is_same), clients.end());
-  Value::Hash cameras;
-  for (const auto& [serial, times] : hints) cameras[serial] = Value::Hash(times.begin(), times.end());
-  if (!hints.empty()) clients.push_back(Value::Hash{{"client", client}, {"hints", std::move(cameras)}});
-  if (clients.size() > kMostClients) clients.erase(clients.begin());  // most have ended
+  if (clients.size() == kMostClients) clients.erase(clients.begin());  // most have ended
+  clients.push_back(Value::Hash{{"client", client}, {"hints", hints}});
   store_.set(settings::kToldHints.key, std::move(clients));
   save_soon();
 }

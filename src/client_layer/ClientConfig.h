@@ -4,7 +4,6 @@
 #include <map>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -12,7 +11,6 @@
 #include "DataStructures/MaskConfig.h"
 #include "DataStructures/TrackingMode.h"
 #include "Metrics/Clock.h"
-#include "client_layer/ClientStatus.h"
 #include "config/AutoExposureSetting.h"
 #include "config/Config.h"
 #include "platform/Thread.h"
@@ -80,8 +78,8 @@ class ClientConfig {
   void set_tracking_mode(const std::string& serial, TrackingMode mode, int64_t time);
 
   /// What the client of that name has hinted, also before a restart; saved in the background.
-  ToldHints told_hints(const std::string& client) const;
-  void set_told_hints(const std::string& client, const ToldHints& hints);
+  Value told_hints(const std::string& client) const;
+  void set_told_hints(const std::string& client, const Value& hints);
 
   /// For devices whose clients give none.
   const std::vector<std::string>& default_hints() const { return default_hints_; }
@@ -109,8 +107,6 @@ class ClientConfig {
     store_.claim(setting.key, store_.get(setting));
   }
   void load_defaults();
-  /// Those in the settings that set the frame rate.
-  std::set<std::string> frame_rate_hints() const;
   void claim_cameras();
 
   template <typename T>

@@ -62,23 +62,25 @@ void ClientStatus::adopt_hints(const std::string& serial, int64_t turn) {
   own.hints_turn = turn;
 }
 
-ToldHints ClientStatus::told_hints() const {
-  ToldHints told;
+Value ClientStatus::told_hints() const {
+  Value told = Value::Hash();
   const auto add = [&told](const std::string& serial, const State& state) {
+    Value::Hash hints;
     for (const Hint& hint : state.hints)
-      if (qm::Hints::setsFrameRate(hint.text)) told[serial][hint.text] = hint.turn;
+      if (qm::Hints::setsFrameRate(hint.text)) hints[hint.text] = hint.turn;
+    if (!hints.empty()) told[serial] = hints;
   };
   add("", common_state_);
   for (const auto& [serial, state] : states_) add(serial, state);
   return told;
 }
 
-void ClientStatus::remember_hints(const ToldHints& told, int64_t until) {
-  for (const auto& [serial, hints] : told) {
+void ClientStatus::remember_hints(const Value& told, int64_t until) {
+  for (const auto& [serial, hints] : told.getHash()) {
     State& state = this->state(serial);
     state.hints_turn = common_state_.hints_turn;
-    for (const auto& [text, time] : hints)
-      if (time <= until) state.hints.push_back({text, time, false});
+    for (const auto& [text, time] : hints.getHash())
+      if (time.as<int64_t>() <= until) state.hints.push_back({text, time.as<int64_t>(), false});
   }
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "DataStructures/TrackingMode.h"
+#include "utility/Value.h"
 
 namespace vesk {
 
@@ -33,9 +34,6 @@ struct CameraWish {
 
 /// Where a client has the origin of its coordinates.
 enum class ClientOrigin : int32_t { DeviceCenter = 0, PrimaryCamera = 1 };
-
-/// Hints about the frame rate by the serial number of their camera, and when each was first told.
-using ToldHints = std::map<std::string, std::map<std::string, int64_t>>;
 
 /// What one client has told of itself, and what it wants of the cameras.
 ///
@@ -70,9 +68,10 @@ class ClientStatus {
   /// By their turns, the hints of a camera's clients follow one another.
   int64_t hints_turn(const std::string& serial) const { return state(serial).hints_turn; }
 
-  ToldHints told_hints() const;
+  /// When each hint about the frame rate was first told, by its camera and text.
+  Value told_hints() const;
   /// What the client had told until that time, before it came back.
-  void remember_hints(const ToldHints& told, int64_t until);
+  void remember_hints(const Value& told, int64_t until);
 
   /// Of the headset that the client runs on; empty when it hasn't said.
   const std::string& get_host_device_name() const { return host_device_name_; }
