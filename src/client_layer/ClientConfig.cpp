@@ -6,7 +6,6 @@
 #include <type_traits>
 #include <utility>
 
-#include "HintResolver/Hints.h"
 #include "log/Log.h"
 
 namespace vesk {
@@ -113,14 +112,6 @@ void ClientConfig::load_defaults() {
 }
 
 void ClientConfig::claim_cameras() {
-  const auto known = store_.get(settings::kHintsBeforeFps);
-  const auto is_new = [&](const std::string& hint) {
-    const auto is_same = [&](const Value& old) { return old.ToString() == hint; };
-    return known && qm::Hints::setsFrameRate(hint) && std::none_of(known->begin(), known->end(), is_same);
-  };
-  const bool has_new_hint = std::any_of(default_hints_.begin(), default_hints_.end(), is_new) ||
-                            std::any_of(mandatory_hints_.begin(), mandatory_hints_.end(), is_new);
-
   Value::Hash cameras = store_.get(settings::kCameras).value_or(Value::Hash());
   for (auto& [serial, entry] : cameras) {
     if (!entry.is<Value::Hash>()) entry = Value::Hash();
@@ -138,7 +129,6 @@ void ClientConfig::claim_cameras() {
       *time = 0;
       cameras_changed_ = true;
     }
-    if (has_new_hint) camera.fps_time = kNever;
     write_camera(camera, entry);
     cameras_[serial] = camera;
 
@@ -166,6 +156,8 @@ ClientConfig::Camera ClientConfig::read_camera(const Value& entry) {
       entry.getOr(settings::kTrackingModeTime.key, settings::kTrackingModeTime.fallback);
   camera.fps = entry.getOptional<double>(settings::kFps.key);
   if (camera.fps) camera.fps_time = entry.getOr(settings::kFpsTime.key, settings::kFpsTime.fallback);
+  const Value hints = entry.get(settings::kHintsBeforeFps.key);
+  if (hints.is<Value::Array>()) camera.hints_before_fps = GetTexts(hints.asArray());
   return camera;
 }
 
@@ -185,6 +177,8 @@ void ClientConfig::write_camera(const Camera& camera, Value& entry) {
     entry.set(settings::kFps.key, *camera.fps);
     entry.set(settings::kFpsTime.key, camera.fps_time);
   }
+  if (const auto& hints = camera.hints_before_fps)
+    entry.set(settings::kHintsBeforeFps.key, Value::Array(hints->begin(), hints->end()));
 }
 
 bool ClientConfig::set_hand_scale_factor(float factor) {
@@ -200,28 +194,37 @@ void ClientConfig::set_tracking_mode(const std::string& serial, TrackingMode mod
 }
 
 void ClientConfig::set_fps(const std::string& serial, double fps) {
+  std::vector<std::string> hints = mandatory_hints_;
+  hints.insert(hints.end(), default_hints_.begin(), default_hints_.end());
   change_camera(serial, &Camera::fps, std::optional(fps));
   change_camera(serial, &Camera::fps_time, GetNowMicroseconds());
-  Value::Array hints(default_hints_.begin(), default_hints_.end());
-  hints.insert(hints.end(), mandatory_hints_.begin(), mandatory_hints_.end());
-  store_.set(settings::kHintsBeforeFps.key, std::move(hints));
+  change_camera(serial, &Camera::hints_before_fps, std::optional(hints));
 }
 
-Value ClientConfig::told_hints(const std::string& client) const {
-  for (const Value& entry : store_.get(settings::kToldHints).value_or(Value::Array()))
-    if (entry.get("client").ToString() == client) return entry.get("hints");
-  return Value::Hash();
+bool ClientConfig::is_newer_than_fps(const std::string& serial, const std::string& hint) const {
+  const auto older = camera(serial).hints_before_fps;
+  return older && std::find(older->begin(), older->end(), hint) == older->end();
 }
 
-void ClientConfig::set_told_hints(const std::string& client, const Value& hints) {
-  constexpr size_t kMostClients = 20;
-  if (told_hints(client).ToString() == hints.ToString()) return;
-  Value::Array clients = store_.get(settings::kToldHints).value_or(Value::Array());
-  const auto is_same = [&](const Value& entry) { return entry.get("client").ToString() == client; };
-  clients.erase(std::remove_if(clients.begin(), clients.end(), is_same), clients.end());
-  if (clients.size() == kMostClients) clients.erase(clients.begin());  // most have ended
-  clients.push_back(Value::Hash{{"client", client}, {"hints", hints}});
-  store_.set(settings::kToldHints.key, std::move(clients));
+std::vector<ClientHints> ClientConfig::told_hints() const {
+  std::vector<ClientHints> clients;
+  for (const Value& entry : store_.get(settings::kToldHints).value_or(Value::Array())) {
+    const auto client = entry.getOr<uint32_t>("client", 0);
+    const std::pair hint(entry.getOr<std::string>("camera", ""), entry.getOr<std::string>("hint", ""));
+    if (clients.empty() || clients.back().first != client) clients.emplace_back(client, ToldHints());
+    int64_t& time = clients.back().second[hint];
+    time = std::max(time, entry.getOr<int64_t>("time", 0));
+  }
+  return clients;
+}
+
+void ClientConfig::set_told_hints(const std::vector<ClientHints>& clients) {
+  Value::Array entries;
+  for (const auto& [client, hints] : clients)
+    for (const auto& [hint, time] : hints)
+      entries.push_back(
+          Value::Hash{{"client", client}, {"camera", hint.first}, {"hint", hint.second}, {"time", time}});
+  store_.set(settings::kToldHints.key, std::move(entries));
   save_soon();
 }
 

@@ -11,6 +11,7 @@
 #include "DataStructures/MaskConfig.h"
 #include "DataStructures/TrackingMode.h"
 #include "Metrics/Clock.h"
+#include "client_layer/ClientStatus.h"
 #include "config/AutoExposureSetting.h"
 #include "config/Config.h"
 #include "platform/Thread.h"
@@ -69,6 +70,8 @@ class ClientConfig {
   /// When that was told, as `GetNowMicroseconds` counts.
   int64_t fps_time(const std::string& serial) const { return camera(serial).fps_time; }
   void set_fps(const std::string& serial, double fps);
+  /// Whether a hint of the settings has come after that.
+  bool is_newer_than_fps(const std::string& serial, const std::string& hint) const;
 
   // The same; these are saved in the background.
   std::optional<TrackingMode> tracking_mode(const std::string& serial) const {
@@ -77,9 +80,9 @@ class ClientConfig {
   int64_t tracking_mode_time(const std::string& serial) const { return camera(serial).tracking_mode_time; }
   void set_tracking_mode(const std::string& serial, TrackingMode mode, int64_t time);
 
-  /// What the client of that name has hinted, also before a restart; saved in the background.
-  Value told_hints(const std::string& client) const;
-  void set_told_hints(const std::string& client, const Value& hints);
+  /// For the next start of the service; saved in the background.
+  void set_told_hints(const std::vector<ClientHints>& clients);
+  std::vector<ClientHints> told_hints() const;
 
   /// For devices whose clients give none.
   const std::vector<std::string>& default_hints() const { return default_hints_; }
@@ -87,15 +90,14 @@ class ClientConfig {
   const std::vector<std::string>& mandatory_hints() const { return mandatory_hints_; }
 
  private:
-  static constexpr int64_t kNever = -1;
-
   struct Camera {
     CameraOrientation orientation = CameraOrientation::FixedNormal;
     MaskConfig mask;
     std::optional<TrackingMode> tracking_mode;
     int64_t tracking_mode_time = settings::kTrackingModeTime.fallback;
-    std::optional<double> fps;  ///< the device's own without one
-    int64_t fps_time = kNever;  ///< all hints are newer
+    std::optional<double> fps;                                 ///< the device's own without one
+    int64_t fps_time = -1;                                     ///< without one, all hints are newer
+    std::optional<std::vector<std::string>> hints_before_fps;  ///< that stood in the settings
   };
 
   /// A camera in the settings. Members that nobody knows stay in `entry`.

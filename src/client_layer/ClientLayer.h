@@ -82,7 +82,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
 
   struct Client {
     ClientStatus status;
-    std::string name;                          ///< that it has again when it comes back
+    uint32_t identity;                         ///< that it has again when it comes back
     std::set<std::string> subscriptions = {};  ///< serial numbers, if it tells devices apart
     std::vector<uint32_t> devices = {};        ///< whose events it gets, the oldest subscription first
     uint32_t told_policy = 0;                  ///< the `PolicyFlag` bits that it has heard or told last
@@ -148,6 +148,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   void update_hints(DeviceRecord& device);
   std::vector<ClientId> find_hinting(const DeviceRecord& device) const;
 
+  void save_hints();
+
   /// Without a device, what holds for all.
   void send_policy_flags(ClientId client_id, std::optional<uint32_t> device_id);
   uint32_t pause_resume_flag() const;
@@ -190,6 +192,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   std::map<std::string, CameraWish> cameras_;
   bool paused_;  ///< for everybody, by the setting or by a client
   const int64_t start_time_ = GetNowMicroseconds();
+  std::vector<ClientHints> told_hints_;  ///< also of clients that may come back, the latest last
 
   std::atomic<bool> failed_ = false;
   std::atomic<bool> running_ = true;

@@ -1,5 +1,6 @@
 // What the client layer does when a client asks for something.
 #include <algorithm>
+#include <iterator>
 #include <set>
 #include <utility>
 
@@ -16,9 +17,11 @@ constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFla
 
 void ClientLayer::process(const ClientConnected& event) {
   const auto origin = event.device_center_origin ? ClientOrigin::DeviceCenter : ClientOrigin::PrimaryCamera;
-  Client client{{event.multi_device_aware, event.fiducial_tracking, origin, event.time}, event.name};
-  // In this run, another program of that name would be a new one.
-  client.status.remember_hints(config_.told_hints(event.name), event.is_unique ? event.time : start_time_);
+  Client client{{event.multi_device_aware, event.fiducial_tracking, origin}, event.identity};
+  for (const auto& [identity, hints] :
+       told_hints_)  // since the start, another one of its program is a new one
+    if (identity == event.identity)
+      client.status.remember_hints(hints, event.is_unique ? event.time : start_time_);
   clients_.try_emplace(event.client_id, client);
 }
 
@@ -59,7 +62,7 @@ void ClientLayer::process(const DeviceSubscriptions& event) {
   for (const std::string& serial : event.serials)
     if (find_device(serial) && client->subscriptions.insert(serial).second && old.count(serial) == 0)
       client->status.adopt_hints(serial, event.time);
-  config_.set_told_hints(client->name, client->status.told_hints());
+  save_hints();
 }
 
 // ---- Policies ----
@@ -149,7 +152,21 @@ void ClientLayer::process(const DeviceHintsUpdate& event) {
     serial = device.serial_number;
   }
   client->status.set_hints(serial, event.hints, event.time);
-  config_.set_told_hints(client->name, client->status.told_hints());
+  save_hints();
+}
+
+void ClientLayer::save_hints() {
+  constexpr ptrdiff_t kMostAbsent = 20;
+  std::vector<ClientHints> told;
+  std::copy_if(told_hints_.begin(), told_hints_.end(), std::back_inserter(told), [&](const auto& known) {
+    return std::none_of(clients_.begin(), clients_.end(),
+                        [&](const auto& entry) { return entry.second.identity == known.first; });
+  });
+  if (told.size() > kMostAbsent) told.erase(told.begin(), told.end() - kMostAbsent);
+  for (const auto& [id, client] : clients_)
+    if (ToldHints hints = client.status.told_hints(); !hints.empty())
+      told.emplace_back(client.identity, std::move(hints));
+  if (std::exchange(told_hints_, told) != told) config_.set_told_hints(told);
 }
 
 void ClientLayer::process(const ClassifierThresholdsUpdate& event) {

@@ -62,25 +62,24 @@ void ClientStatus::adopt_hints(const std::string& serial, int64_t turn) {
   own.hints_turn = turn;
 }
 
-Value ClientStatus::told_hints() const {
-  Value told = Value::Hash();
+ToldHints ClientStatus::told_hints() const {
+  ToldHints told;
   const auto add = [&told](const std::string& serial, const State& state) {
-    Value::Hash hints;
     for (const Hint& hint : state.hints)
-      if (qm::Hints::setsFrameRate(hint.text)) hints[hint.text] = hint.turn;
-    if (!hints.empty()) told[serial] = hints;
+      if (qm::Hints::setsFrameRate(hint.text)) told[{serial, hint.text}] = hint.turn;
   };
   add("", common_state_);
   for (const auto& [serial, state] : states_) add(serial, state);
   return told;
 }
 
-void ClientStatus::remember_hints(const Value& told, int64_t until) {
-  for (const auto& [serial, hints] : told.getHash()) {
+void ClientStatus::remember_hints(const ToldHints& told, int64_t until) {
+  for (const auto& [hint, turn] : told) {
+    const auto& [serial, text] = hint;
+    if (turn > until || (!serial.empty() && !accept_unseen(serial))) continue;
     State& state = this->state(serial);
-    state.hints_turn = common_state_.hints_turn;
-    for (const auto& [text, time] : hints.getHash())
-      if (time.as<int64_t>() <= until) state.hints.push_back({text, time.as<int64_t>(), false});
+    state.hints.push_back({text, turn, false});
+    state.hints_turn = std::max(state.hints_turn, turn);
   }
 }
 
@@ -106,7 +105,8 @@ std::vector<CameraWish> ClientStatus::take_waiting(const std::string& serial) {
 
 bool ClientStatus::accept_unseen(const std::string& serial) {
   constexpr size_t kMost = 10, kLongest = 100;
-  if (serial.size() > kLongest) return false;
+  const auto is_printable = [](char c) { return c >= ' ' && c <= '~'; };
+  if (serial.size() > kLongest || !std::all_of(serial.begin(), serial.end(), is_printable)) return false;
   return unseen_.count(serial) != 0 || (unseen_.size() < kMost && unseen_.insert(serial).second);
 }
 

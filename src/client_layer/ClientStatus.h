@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "DataStructures/TrackingMode.h"
-#include "utility/Value.h"
 
 namespace vesk {
 
@@ -35,6 +34,11 @@ struct CameraWish {
 /// Where a client has the origin of its coordinates.
 enum class ClientOrigin : int32_t { DeviceCenter = 0, PrimaryCamera = 1 };
 
+/// Hints about the frame rate, by the serial number of the camera and the text, and when each was first told.
+using ToldHints = std::map<std::pair<std::string, std::string>, int64_t>;
+/// The hints of a client, after the number that it has again when it comes back.
+using ClientHints = std::pair<uint32_t, ToldHints>;
+
 /// What one client has told of itself, and what it wants of the cameras.
 ///
 /// Kept from the client's connection to its end. Cameras go by their serial numbers, whether they are there
@@ -48,11 +52,8 @@ class ClientStatus {
     bool stands = true;  ///< else the client may repeat it, after a restart
   };
 
-  /// `turn` is when the client came.
-  ClientStatus(bool multi_device_aware, bool fiducial_tracking, ClientOrigin origin, int64_t turn)
-      : multi_device_aware(multi_device_aware), fiducial_tracking(fiducial_tracking), origin(origin) {
-    common_state_.hints_turn = turn;
-  }
+  ClientStatus(bool multi_device_aware, bool fiducial_tracking, ClientOrigin origin)
+      : multi_device_aware(multi_device_aware), fiducial_tracking(fiducial_tracking), origin(origin) {}
 
   const bool multi_device_aware;
   const bool fiducial_tracking;
@@ -68,10 +69,9 @@ class ClientStatus {
   /// By their turns, the hints of a camera's clients follow one another.
   int64_t hints_turn(const std::string& serial) const { return state(serial).hints_turn; }
 
-  /// When each hint about the frame rate was first told, by its camera and text.
-  Value told_hints() const;
+  ToldHints told_hints() const;
   /// What the client had told until that time, before it came back.
-  void remember_hints(const Value& told, int64_t until);
+  void remember_hints(const ToldHints& told, int64_t until);
 
   /// Of the headset that the client runs on; empty when it hasn't said.
   const std::string& get_host_device_name() const { return host_device_name_; }

@@ -152,12 +152,15 @@ void ClientLayer::update_hints(DeviceRecord& device) {
     const bool is_overruled = hint.turn <= fps_time && qm::Hints::setsFrameRate(hint.text);
     if (!is_overruled) hints.valid.push_back(hint.text);
   };
-  for (const std::string& hint : config_.mandatory_hints()) add({hint});
+  const auto add_own = [&](const std::string& hint) {
+    add({hint, config_.is_newer_than_fps(serial, hint) ? start_time_ : 0});
+  };
+  for (const std::string& hint : config_.mandatory_hints()) add_own(hint);
   for (const ClientId client_id : device.hinting)
     for (const ClientStatus::Hint& hint : clients_.at(client_id).status.hints(serial))
       if (hint.stands) add(hint);
   if (hints.requested.size() == config_.mandatory_hints().size())
-    for (const std::string& hint : config_.default_hints()) add({hint});
+    for (const std::string& hint : config_.default_hints()) add_own(hint);
 
   if (update(device.hints, hints))
     core_layer_.PushInputEvent(

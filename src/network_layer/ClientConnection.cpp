@@ -235,11 +235,11 @@ void ClientConnection::handleAuthenticateRequest(const Message::AuthenticateRequ
   if (request.has_ping()) answerPing(request.ping(), response->mutable_heartbeat());
   const bool answered = sendMessage(answer);
 
-  const bool has_id = request.has_connection_id();
+  const bool has_id = request.has_connection_id();  // older libraries only tell their program's name
+  const size_t program = std::hash<std::string>()(request.app_name());
   push<ClientConnected>((request.capabilities() & Message::MultiDeviceAware) != 0,
                         (request.capabilities() & Message::FiducialTracking) != 0, device_center_origin_,
-                        has_id ? std::to_string(request.connection_id()) : request.app_name().substr(0, 100),
-                        has_id);
+                        has_id ? request.connection_id() : static_cast<uint32_t>(program), has_id);
   if (const auto headset = Value::parse(request.metadata()).getOptional<std::string>("headset_name"))
     push<HeadsetNameUpdate>(*headset);
   push<DeviceListQuery>();

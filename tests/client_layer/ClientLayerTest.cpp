@@ -69,7 +69,7 @@ class ClientLayerTest : public testing::Test, private IClientEventOutHandler {
   }
 
   void connect(ClientId id, bool aware, bool markers = false, bool center = true) {
-    ask<ClientConnected>(id, aware, markers, center, std::to_string(id), true);
+    ask<ClientConnected>(id, aware, markers, center, id, true);
   }
   void subscribe(ClientId id, const std::vector<std::string>& serials) {
     ask<DeviceSubscriptions>(id, serials);
@@ -676,7 +676,7 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
   // Older libraries only tell the names of their programs.
   hint(1, {"a"});
   const auto open = [&](ClientId client) {
-    ask<ClientConnected>(client, false, false, true, "program", false);
+    ask<ClientConnected>(client, false, false, true, 99, false);
     core.takeRequests();
   };
   open(4);
@@ -691,15 +691,16 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
   open(4);
   EXPECT_EQ(hint(4, {"fast_hand_motion"}), "hints 1: fast_hand_motion, valid: ") << "repeated";
 
-  // What is new in the settings is newer than the frame rate.
-  for (const auto& [known, valid] : {std::pair("low_resource_usage", ", valid: a"), {"", ""}}) {
-    start(fmt::format(R"({{"mandatory_hints": ["low_resource_usage", "a"], "hints_before_fps": ["{}"],
-                          "cameras": {{"S1": {{"fps": 60, "fps_time": 5}}}}}})",
-                      known));
-    plug({1});
-    connect(1, false);
-    EXPECT_THAT(core.takeRequests(), Contains(fmt::format("hints 1: low_resource_usage a{}", valid)));
-  }
+  // What is new in the settings is newer than the frame rate, but that makes no other hint newer.
+  start(R"({"mandatory_hints": ["low_resource_usage"], "default_hints": ["fast_hand_motion"],
+            "told_hints": [7, {"client": 1, "camera": 5, "time": []}],
+            "cameras": {"S1": {"fps": 60, "fps_time": 5, "hints_before_fps": ["low_resource_usage"]}}})");
+  plug({1});
+  connect(1, false);
+  EXPECT_THAT(core.takeRequests(),
+              Contains("hints 1: low_resource_usage fast_hand_motion, valid: fast_hand_motion"));
+  EXPECT_TRUE(layer->set_frame_rate(1, 90));
+  EXPECT_THAT(core.takeRequests(), Contains("hints 1: low_resource_usage fast_hand_motion, valid: "));
 }
 
 TEST_F(ClientLayerTest, SendsFramesAgainWhenACameraComesBack) {
@@ -977,9 +978,10 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
             "auto_exposure_hmd_enabled:false,auto_exposure_screentop_enabled:false,cameras:{"
             "S1:{camera_orientation:fixed-inverted,grey_level:300,left_mask_fraction:0.000000,"
             "lower_mask_fraction:1.500000,right_mask_fraction:0.000000,upper_mask_fraction:0.000000},"
-            "S2:{camera_orientation:fixed-normal,fps:90.000000,grey_level:0,left_mask_fraction:0.000000,"
+            "S2:{camera_orientation:fixed-normal,fps:90.000000,grey_level:0,hints_before_fps:[],left_mask_"
+            "fraction:0.000000,"
             "lower_mask_fraction:0.000000,right_mask_fraction:0.000000,upper_mask_fraction:0.000000}},"
-            "frame_subtraction:true,hints_before_fps:[],isp_enabled:false,low_power:{a/"
+            "frame_subtraction:true,isp_enabled:false,low_power:{a/"
             "b:1},paused:false,scale_factor:1.250000}");
 }
 

@@ -83,6 +83,7 @@ bool VeskSession::Poll(TimePoint deadline) {
       break;
   }
   if (!event_) queue_.DispatchEvent();
+  if (event_.type() == eVeskEventType_Image) endpoint_->DropStaleMessages();
   return static_cast<bool>(event_);
 }
 
@@ -391,8 +392,6 @@ void VeskSession::ReceiveImages() {
     calibration = devices_.GetCalibrationInfo(device_id);
   }
   event_.Raise(eVeskEventType_Image, device_id, images_.MakeEvent(*images, calibration.get(), correction_));
-
-  endpoint_->DropStaleMessages();
 }
 
 void VeskSession::GetTrackingMode(const Wishes::Serial& device) {

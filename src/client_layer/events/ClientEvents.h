@@ -62,19 +62,19 @@ using ClientRequest = Visitable<Self, ClientEventIn, IClientEventInHandler>;
 
 struct ClientConnected final : ClientRequest<ClientConnected> {
   ClientConnected(ClientId client_id, bool multi_device_aware, bool fiducial_tracking,
-                  bool device_center_origin, std::string name = {}, bool is_unique = false)
+                  bool device_center_origin, uint32_t identity = 0, bool is_unique = false)
       : Visitable(client_id),
         multi_device_aware(multi_device_aware),
         fiducial_tracking(fiducial_tracking),
         device_center_origin(device_center_origin),
-        name(std::move(name)),
+        identity(identity),
         is_unique(is_unique) {}
 
   bool multi_device_aware;    ///< tells devices apart and subscribes to them itself
   bool fiducial_tracking;     ///< wants markers
   bool device_center_origin;  ///< else positions are relative to the primary camera
-  std::string name;           ///< which it had already if it was there before
-  bool is_unique;             ///< else the name is that of its program
+  uint32_t identity;          ///< that it had already if it was there before
+  bool is_unique;             ///< else others of its program have it, too
 };
 
 struct ClientDisconnected final : ClientRequest<ClientDisconnected> {
