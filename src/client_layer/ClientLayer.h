@@ -148,6 +148,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   void update_hints(DeviceRecord& device);
   std::vector<ClientId> find_hinting(const DeviceRecord& device) const;
 
+  /// For clients that come back after a lost connection or a restart.
   void save_hints();
 
   /// Without a device, what holds for all.

@@ -18,8 +18,8 @@ constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFla
 void ClientLayer::process(const ClientConnected& event) {
   const auto origin = event.device_center_origin ? ClientOrigin::DeviceCenter : ClientOrigin::PrimaryCamera;
   Client client{{event.multi_device_aware, event.fiducial_tracking, origin}, event.identity};
-  for (const auto& [identity, hints] :
-       told_hints_)  // since the start, another one of its program is a new one
+  // With an older library, it may be another one of its program: a new one, unless the service is new.
+  for (const auto& [identity, hints] : told_hints_)
     if (identity == event.identity)
       client.status.remember_hints(hints, event.is_unique ? event.time : start_time_);
   clients_.try_emplace(event.client_id, client);
