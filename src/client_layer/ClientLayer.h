@@ -83,6 +83,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   struct Client {
     ClientStatus status;
     uint32_t identity;                         ///< that it has again when it comes back
+    ToldHints told_hints = {};                 ///< as they are saved
     std::set<std::string> subscriptions = {};  ///< serial numbers, if it tells devices apart
     std::vector<uint32_t> devices = {};        ///< whose events it gets, the oldest subscription first
     uint32_t told_policy = 0;                  ///< the `PolicyFlag` bits that it has heard or told last
@@ -149,7 +150,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   std::vector<ClientId> find_hinting(const DeviceRecord& device) const;
 
   /// For clients that come back after a lost connection or a restart.
-  void save_hints();
+  void save_hints(Client& client);
 
   /// Without a device, what holds for all.
   void send_policy_flags(ClientId client_id, std::optional<uint32_t> device_id);

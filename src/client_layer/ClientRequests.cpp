@@ -1,6 +1,5 @@
 // What the client layer does when a client asks for something.
 #include <algorithm>
-#include <iterator>
 #include <set>
 #include <utility>
 
@@ -22,6 +21,7 @@ void ClientLayer::process(const ClientConnected& event) {
   for (const auto& [identity, hints] : told_hints_)
     if (identity == event.identity)
       client.status.remember_hints(hints, event.is_unique ? event.time : start_time_);
+  client.told_hints = client.status.told_hints();
   clients_.try_emplace(event.client_id, client);
 }
 
@@ -62,7 +62,7 @@ void ClientLayer::process(const DeviceSubscriptions& event) {
   for (const std::string& serial : event.serials)
     if (find_device(serial) && client->subscriptions.insert(serial).second && old.count(serial) == 0)
       client->status.adopt_hints(serial, event.time);
-  save_hints();
+  save_hints(*client);
 }
 
 // ---- Policies ----
@@ -152,21 +152,28 @@ void ClientLayer::process(const DeviceHintsUpdate& event) {
     serial = device.serial_number;
   }
   client->status.set_hints(serial, event.hints, event.time);
-  save_hints();
+  save_hints(*client);
 }
 
-void ClientLayer::save_hints() {
-  constexpr ptrdiff_t kMostAbsent = 20;
-  std::vector<ClientHints> told;
-  std::copy_if(told_hints_.begin(), told_hints_.end(), std::back_inserter(told), [&](const auto& known) {
-    return std::none_of(clients_.begin(), clients_.end(),
-                        [&](const auto& entry) { return entry.second.identity == known.first; });
-  });
-  if (told.size() > kMostAbsent) told.erase(told.begin(), told.end() - kMostAbsent);
-  for (const auto& [id, client] : clients_)
-    if (ToldHints hints = client.status.told_hints(); !hints.empty())
-      told.emplace_back(client.identity, std::move(hints));
-  if (std::exchange(told_hints_, told) != told) config_.set_told_hints(told);
+void ClientLayer::save_hints(Client& client) {
+  constexpr ptrdiff_t kMostAbsent = 50;
+  ToldHints hints;
+  for (const auto& hint : client.status.told_hints()) {
+    const std::string& serial = hint.first.first;  // which clients can invent
+    if (serial.empty() || cameras_.count(serial) != 0 || config_.fps(serial)) hints.insert(hint);
+  }
+  if (std::exchange(client.told_hints, hints) == hints) return;
+
+  const auto is_connected = [this](const ClientHints& known) {
+    return std::any_of(clients_.begin(), clients_.end(),
+                       [&](const auto& entry) { return entry.second.identity == known.first; });
+  };
+  told_hints_.erase(std::remove_if(told_hints_.begin(), told_hints_.end(), is_connected), told_hints_.end());
+  if (told_hints_.size() > kMostAbsent)
+    told_hints_.erase(told_hints_.begin(), told_hints_.end() - kMostAbsent);
+  for (const auto& [id, other] : clients_)
+    if (!other.told_hints.empty()) told_hints_.emplace_back(other.identity, other.told_hints);
+  config_.set_told_hints(told_hints_);
 }
 
 void ClientLayer::process(const ClassifierThresholdsUpdate& event) {
