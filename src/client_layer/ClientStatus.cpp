@@ -22,14 +22,12 @@ TrackingMode CameraWish::tracking_mode(TrackingMode present) const {
 
 const ClientStatus::State& ClientStatus::state(const std::string& serial) const {
   const auto found = states_.find(serial);
-  return found == states_.end() ? common_state_ : found->second;
+  return found == states_.end() ? states_.at("") : found->second;
 }
 
 ClientStatus::State& ClientStatus::state(const std::string& serial) {
-  if (!multi_device_aware || serial.empty()) return common_state_;
-  const auto [entry, is_new] = states_.try_emplace(serial);
-  if (is_new) entry->second.images = common_state_.images;
-  return entry->second;
+  if (!multi_device_aware) return states_.at("");
+  return states_.try_emplace(serial, State{states_.at("").images}).first->second;
 }
 
 void ClientStatus::set_images(const std::string& serial, bool wanted) {
@@ -55,21 +53,18 @@ void ClientStatus::set_hints(const std::string& serial, const std::vector<std::s
 }
 
 void ClientStatus::adopt_hints(const std::string& serial, int64_t turn) {
+  State& common = state("");
   State& own = state(serial);
-  if (common_state_.hints_turn > own.hints_turn)
-    own.update_hints(common_state_.hints, common_state_.hints_turn);
-  common_state_.update_hints({}, 0);
+  if (common.hints_turn > own.hints_turn) own.update_hints(common.hints, turn);
+  common.update_hints({}, 0);
   own.hints_turn = turn;
 }
 
 ToldHints ClientStatus::told_hints() const {
   ToldHints told;
-  const auto add = [&told](const std::string& serial, const State& state) {
+  for (const auto& [serial, state] : states_)
     for (const Hint& hint : state.hints)
       if (qm::Hints::setsFrameRate(hint.text)) told[{serial, hint.text}] = hint.turn;
-  };
-  add("", common_state_);
-  for (const auto& [serial, state] : states_) add(serial, state);
   return told;
 }
 

@@ -88,7 +88,7 @@ class ClientStatus {
  private:
   struct State {
     bool images = false;
-    std::vector<Hint> hints;
+    std::vector<Hint> hints = {};
     int64_t hints_turn = 0;
 
     /// Takes over newer ones. Those that are only repeated stay as old as they are.
@@ -98,8 +98,7 @@ class ClientStatus {
   const State& state(const std::string& serial) const;
   State& state(const std::string& serial);
 
-  State common_state_;
-  std::map<std::string, State> states_;
+  std::map<std::string, State> states_{{"", {}}};
   std::vector<CameraWish> waiting_;
   std::set<std::string> unseen_;
   std::string host_device_name_;
