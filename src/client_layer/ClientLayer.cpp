@@ -25,10 +25,7 @@ std::string NameOf(const std::type_info* type) {
 }  // namespace
 
 ClientLayer::ClientLayer(ICoreLayer& core_layer, Config& settings)
-    : core_layer_(core_layer),
-      config_(settings),
-      paused_(config_.is_paused()),
-      told_hints_(config_.told_hints()) {}
+    : core_layer_(core_layer), config_(settings), paused_(config_.is_paused()) {}
 
 ClientLayer::~ClientLayer() { stop(); }
 

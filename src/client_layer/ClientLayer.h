@@ -194,7 +194,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   std::map<std::string, CameraWish> cameras_;
   bool paused_;  ///< for everybody, by the setting or by a client
   const int64_t start_time_ = GetNowMicroseconds();
-  std::vector<ClientHints> told_hints_;  ///< also of clients that may come back, the latest last
+  /// Also of clients that may come back, the latest last.
+  std::vector<ClientHints> told_hints_ = config_.told_hints();
 
   std::atomic<bool> failed_ = false;
   std::atomic<bool> running_ = true;
