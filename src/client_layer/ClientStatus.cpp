@@ -70,8 +70,8 @@ ToldHints ClientStatus::told_hints() const {
 
 void ClientStatus::remember_hints(const ToldHints& told, int64_t until) {
   for (const auto& [hint, turn] : told) {
+    if (turn > until) continue;
     const auto& [serial, text] = hint;
-    if (turn > until || (!serial.empty() && !accept_unseen(serial))) continue;
     State& state = this->state(serial);
     state.hints.push_back({text, turn, false});
     state.hints_turn = std::max(state.hints_turn, turn);
@@ -100,8 +100,7 @@ std::vector<CameraWish> ClientStatus::take_waiting(const std::string& serial) {
 
 bool ClientStatus::accept_unseen(const std::string& serial) {
   constexpr size_t kMost = 10, kLongest = 100;
-  const auto is_printable = [](char c) { return c >= ' ' && c <= '~'; };
-  if (serial.size() > kLongest || !std::all_of(serial.begin(), serial.end(), is_printable)) return false;
+  if (serial.size() > kLongest) return false;
   return unseen_.count(serial) != 0 || (unseen_.size() < kMost && unseen_.insert(serial).second);
 }
 
