@@ -978,11 +978,10 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
             "auto_exposure_hmd_enabled:false,auto_exposure_screentop_enabled:false,cameras:{"
             "S1:{camera_orientation:fixed-inverted,grey_level:300,left_mask_fraction:0.000000,"
             "lower_mask_fraction:1.500000,right_mask_fraction:0.000000,upper_mask_fraction:0.000000},"
-            "S2:{camera_orientation:fixed-normal,fps:90.000000,grey_level:0,hints_before_fps:[],left_mask_"
-            "fraction:0.000000,"
-            "lower_mask_fraction:0.000000,right_mask_fraction:0.000000,upper_mask_fraction:0.000000}},"
-            "frame_subtraction:true,isp_enabled:false,low_power:{a/"
-            "b:1},paused:false,scale_factor:1.250000}");
+            "S2:{camera_orientation:fixed-normal,fps:90.000000,grey_level:0,hints_before_fps:[],"
+            "left_mask_fraction:0.000000,lower_mask_fraction:0.000000,right_mask_fraction:0.000000,"
+            "upper_mask_fraction:0.000000}},frame_subtraction:true,isp_enabled:false,low_power:{a/b:1},"
+            "paused:false,scale_factor:1.250000}");
 }
 
 /// The next start gives its serial number to another one.
