@@ -206,24 +206,22 @@ bool ClientConfig::is_newer_than_fps(const std::string& serial, const std::strin
   return older && std::find(older->begin(), older->end(), hint) == older->end();
 }
 
-std::vector<ClientHints> ClientConfig::told_hints() const {
-  std::vector<ClientHints> clients;
-  for (const Value& entry : store_.get(settings::kToldHints).value_or(Value::Array())) {
-    const auto client = entry.getOr<uint32_t>("client", 0);
-    const std::pair hint(entry.getOr<std::string>("camera", ""), entry.getOr<std::string>("hint", ""));
-    if (clients.empty() || clients.back().first != client) clients.emplace_back(client, ToldHints());
-    int64_t& time = clients.back().second[hint];
-    time = std::max(time, entry.getOr<int64_t>("time", 0));
-  }
-  return clients;
+ToldHints ClientConfig::told_hints() const {
+  ToldHints told;
+  for (const Value& entry : store_.get(settings::kToldHints).value_or(Value::Array()))
+    told[{entry.getOr<uint32_t>("client", 0), entry.getOr<std::string>("camera", "")}]
+        [entry.getOr<std::string>("hint", "")] = entry.getOr<int64_t>("time", 0);
+  return told;
 }
 
-void ClientConfig::set_told_hints(const std::vector<ClientHints>& clients) {
+void ClientConfig::set_told_hints(const ToldHints& told) {
   Value::Array entries;
-  for (const auto& [client, hints] : clients)
-    for (const auto& [hint, time] : hints)
-      entries.push_back(
-          Value::Hash{{"client", client}, {"camera", hint.first}, {"hint", hint.second}, {"time", time}});
+  for (const auto& [teller, times] : told)
+    for (const auto& [hint, time] : times)
+      entries.push_back(Value::Hash{{"client", static_cast<uint32_t>(teller.first)},
+                                    {"camera", teller.second},
+                                    {"hint", hint},
+                                    {"time", time}});
   store_.set(settings::kToldHints.key, std::move(entries));
   save_soon();
 }

@@ -18,6 +18,11 @@
 
 namespace vesk {
 
+/// When hints about the frame rate were first told, by their texts.
+using HintTimes = std::map<std::string, int64_t>;
+/// The same by client and serial number; without one as long as none was named or used.
+using ToldHints = std::map<std::pair<uint64_t, std::string>, HintTimes>;
+
 /// The settings of the client layer in the service's store, as it knows them.
 ///
 /// Any thread may use it. The setters change the memory only, so that they may be called with a lock held.
@@ -81,8 +86,8 @@ class ClientConfig {
   void set_tracking_mode(const std::string& serial, TrackingMode mode, int64_t time);
 
   /// For the next start of the service; saved in the background.
-  void set_told_hints(const std::vector<ClientHints>& clients);
-  std::vector<ClientHints> told_hints() const;
+  void set_told_hints(const ToldHints& told);
+  ToldHints told_hints() const;
 
   /// For devices whose clients give none.
   const std::vector<std::string>& default_hints() const { return default_hints_; }

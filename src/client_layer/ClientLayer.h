@@ -82,8 +82,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
 
   struct Client {
     ClientStatus status;
-    uint32_t identity;                         ///< that it has again when it comes back
-    ToldHints told_hints = {};                 ///< as they are saved
+    uint64_t identity;                         ///< that it has again when it comes back
     std::set<std::string> subscriptions = {};  ///< serial numbers, if it tells devices apart
     std::vector<uint32_t> devices = {};        ///< whose events it gets, the oldest subscription first
     uint32_t told_policy = 0;                  ///< the `PolicyFlag` bits that it has heard or told last
@@ -149,8 +148,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   void update_hints(DeviceRecord& device);
   std::vector<ClientId> find_hinting(const DeviceRecord& device) const;
 
-  /// For clients that come back after a lost connection or a restart.
-  void save_hints(Client& client);
+  /// Those that the client only repeats stay as old as they are, also after a lost connection or a restart.
+  void set_hints(Client& client, const std::string& serial, std::vector<ClientHint> hints, int64_t turn);
 
   /// Without a device, what holds for all.
   void send_policy_flags(ClientId client_id, std::optional<uint32_t> device_id);
@@ -194,8 +193,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   std::map<std::string, CameraWish> cameras_;
   bool paused_;  ///< for everybody, by the setting or by a client
   const int64_t start_time_ = GetNowMicroseconds();
-  /// Also of clients that may come back, the latest last.
-  std::vector<ClientHints> told_hints_ = config_.told_hints();
+  ToldHints told_hints_ = config_.told_hints();  ///< also of clients that may come back
 
   std::atomic<bool> failed_ = false;
   std::atomic<bool> running_ = true;

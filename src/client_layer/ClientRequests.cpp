@@ -3,6 +3,7 @@
 #include <set>
 #include <utility>
 
+#include "HintResolver/Hints.h"
 #include "VeskC/VeskC.h"
 #include "client_layer/ClientLayer.h"
 #include "log/Log.h"
@@ -16,13 +17,12 @@ constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFla
 
 void ClientLayer::process(const ClientConnected& event) {
   const auto origin = event.device_center_origin ? ClientOrigin::DeviceCenter : ClientOrigin::PrimaryCamera;
-  Client client{{event.multi_device_aware, event.fiducial_tracking, origin}, event.identity};
-  // With an older library, it may be another one of its program: a new one, unless the service is new.
-  for (const auto& [identity, hints] : told_hints_)
-    if (identity == event.identity)
-      client.status.remember_hints(hints, event.is_unique ? event.time : start_time_);
-  client.told_hints = client.status.told_hints();
+  const Client client{{event.multi_device_aware, event.fiducial_tracking, origin}, event.identity};
   clients_.try_emplace(event.client_id, client);
+  // After a restart, an older library's client may be any of its program's.
+  for (const auto& [teller, times] : ToldHints(told_hints_))
+    if (teller.first == static_cast<uint32_t>(event.identity))
+      told_hints_[{event.identity, teller.second}] = times;
 }
 
 void ClientLayer::process(const ClientDisconnected& event) {
@@ -61,8 +61,8 @@ void ClientLayer::process(const DeviceSubscriptions& event) {
   const std::set<std::string> old = std::exchange(client->subscriptions, {});
   for (const std::string& serial : event.serials)
     if (find_device(serial) && client->subscriptions.insert(serial).second && old.count(serial) == 0)
-      client->status.adopt_hints(serial, event.time);
-  save_hints(*client);
+      if (auto hints = client->status.take_common_hints(serial, event.time))
+        set_hints(*client, serial, std::move(*hints), event.time);
 }
 
 // ---- Policies ----
@@ -151,29 +151,35 @@ void ClientLayer::process(const DeviceHintsUpdate& event) {
     if (device.camera) VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
     serial = device.serial_number;
   }
-  client->status.set_hints(serial, event.hints, event.time);
-  save_hints(*client);
+  std::vector<ClientHint> hints;
+  for (const std::string& text : event.hints) hints.push_back({text, event.time});
+  set_hints(*client, serial, std::move(hints), event.time);
 }
 
-void ClientLayer::save_hints(Client& client) {
-  constexpr ptrdiff_t kMostAbsent = 50;
-  ToldHints hints;
-  for (const auto& hint : client.status.told_hints()) {
-    const std::string& serial = hint.first.first;  // which clients can invent
-    if (serial.empty() || cameras_.count(serial) != 0 || config_.fps(serial)) hints.insert(hint);
-  }
-  if (std::exchange(client.told_hints, hints) == hints) return;
-
-  const auto is_connected = [this](const ClientHints& known) {
-    return std::any_of(clients_.begin(), clients_.end(),
-                       [&](const auto& entry) { return entry.second.identity == known.first; });
+void ClientLayer::set_hints(Client& client, const std::string& serial, std::vector<ClientHint> hints,
+                            int64_t turn) {
+  constexpr size_t kMost = 100;
+  const std::string camera = client.status.multi_device_aware ? serial : "";
+  const ToldHints before = told_hints_;
+  const auto take = [&](const std::string& named) {
+    const auto told = told_hints_.extract({client.identity, named});
+    return told ? told.mapped() : HintTimes();
   };
-  told_hints_.erase(std::remove_if(told_hints_.begin(), told_hints_.end(), is_connected), told_hints_.end());
-  if (told_hints_.size() > kMostAbsent)
-    told_hints_.erase(told_hints_.begin(), told_hints_.end() - kMostAbsent);
-  for (const auto& [id, other] : clients_)
-    if (!other.told_hints.empty()) told_hints_.emplace_back(other.identity, other.told_hints);
-  config_.set_told_hints(told_hints_);
+  HintTimes older = take(camera);
+  older.merge(take(""));  // which may have meant this camera
+  for (ClientHint& hint : hints) {
+    if (!qm::Hints::setsFrameRate(hint.text)) continue;
+    hint.turn = older.try_emplace(hint.text, hint.turn).first->second;
+    told_hints_[{client.identity, camera}][hint.text] = hint.turn;
+  }
+  client.status.set_hints(serial, std::move(hints), turn);
+
+  const auto absent = std::find_if(told_hints_.begin(), told_hints_.end(), [this](const auto& told) {
+    return std::none_of(clients_.begin(), clients_.end(),
+                        [&](const auto& entry) { return entry.second.identity == told.first.first; });
+  });
+  if (told_hints_.size() > kMost && absent != told_hints_.end()) told_hints_.erase(absent);
+  if (told_hints_ != before) config_.set_told_hints(told_hints_);
 }
 
 void ClientLayer::process(const ClassifierThresholdsUpdate& event) {

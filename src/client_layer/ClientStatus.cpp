@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "HintResolver/Hints.h"
 #include "VeskC/VeskC.h"
 
 namespace vesk {
@@ -36,46 +35,18 @@ void ClientStatus::set_images(const std::string& serial, bool wanted) {
   for (auto& [name, state] : states_) state.images = wanted;
 }
 
-void ClientStatus::State::update_hints(std::vector<Hint> newer, int64_t turn) {
-  const std::vector<Hint> older = std::exchange(hints, std::move(newer));
-  for (Hint& hint : hints) {
-    const auto same =
-        std::find_if(older.begin(), older.end(), [&](const Hint& old) { return old.text == hint.text; });
-    if (same != older.end()) hint.turn = same->turn;
-  }
-  hints_turn = turn;
+void ClientStatus::set_hints(const std::string& serial, std::vector<ClientHint> hints, int64_t turn) {
+  state(serial).hints = std::move(hints);
+  state(serial).hints_turn = turn;
 }
 
-void ClientStatus::set_hints(const std::string& serial, const std::vector<std::string>& texts, int64_t turn) {
-  std::vector<Hint> hints;
-  for (const std::string& text : texts) hints.push_back({text, turn});
-  state(serial).update_hints(std::move(hints), turn);
-}
-
-void ClientStatus::adopt_hints(const std::string& serial, int64_t turn) {
+std::optional<std::vector<ClientHint>> ClientStatus::take_common_hints(const std::string& serial,
+                                                                       int64_t turn) {
   State& common = state("");
-  State& own = state(serial);
-  if (common.hints_turn > own.hints_turn) own.update_hints(common.hints, turn);
-  common.update_hints({}, 0);
-  own.hints_turn = turn;
-}
-
-ToldHints ClientStatus::told_hints() const {
-  ToldHints told;
-  for (const auto& [serial, state] : states_)
-    for (const Hint& hint : state.hints)
-      if (qm::Hints::setsFrameRate(hint.text)) told[{serial, hint.text}] = hint.turn;
-  return told;
-}
-
-void ClientStatus::remember_hints(const ToldHints& told, int64_t until) {
-  for (const auto& [hint, turn] : told) {
-    if (turn > until) continue;
-    const auto& [serial, text] = hint;
-    State& state = this->state(serial);
-    state.hints.push_back({text, turn, false});
-    state.hints_turn = std::max(state.hints_turn, turn);
-  }
+  const bool is_newer = common.hints_turn > std::exchange(state(serial).hints_turn, turn);
+  common.hints_turn = 0;
+  auto hints = std::exchange(common.hints, {});
+  return is_newer ? std::optional(std::move(hints)) : std::nullopt;
 }
 
 /// Without those that it outdates, so that a client which repeats itself needs no more memory.
@@ -100,7 +71,8 @@ std::vector<CameraWish> ClientStatus::take_waiting(const std::string& serial) {
 
 bool ClientStatus::accept_unseen(const std::string& serial) {
   constexpr size_t kMost = 10, kLongest = 100;
-  if (serial.size() > kLongest) return false;
+  const auto is_printable = [](char c) { return c >= ' ' && c <= '~'; };
+  if (serial.size() > kLongest || !std::all_of(serial.begin(), serial.end(), is_printable)) return false;
   return unseen_.count(serial) != 0 || (unseen_.size() < kMost && unseen_.insert(serial).second);
 }
 

@@ -34,10 +34,11 @@ struct CameraWish {
 /// Where a client has the origin of its coordinates.
 enum class ClientOrigin : int32_t { DeviceCenter = 0, PrimaryCamera = 1 };
 
-/// Hints about the frame rate, by the serial number of the camera and the text, and when each was first told.
-using ToldHints = std::map<std::pair<std::string, std::string>, int64_t>;
-/// The hints of a client, after the number that it has again when it comes back.
-using ClientHints = std::pair<uint32_t, ToldHints>;
+/// A hint and when it was told first, and not just repeated.
+struct ClientHint {
+  std::string text;
+  int64_t turn = 0;
+};
 
 /// What one client has told of itself, and what it wants of the cameras.
 ///
@@ -46,12 +47,6 @@ using ClientHints = std::pair<uint32_t, ToldHints>;
 /// for others, an empty serial number stands for those that they haven't named or used yet.
 class ClientStatus {
  public:
-  struct Hint {
-    std::string text;
-    int64_t turn = 0;    ///< when it was told first, and not just repeated
-    bool stands = true;  ///< else the client may repeat it, after a restart
-  };
-
   ClientStatus(bool multi_device_aware, bool fiducial_tracking, ClientOrigin origin)
       : multi_device_aware(multi_device_aware), fiducial_tracking(fiducial_tracking), origin(origin) {}
 
@@ -62,16 +57,12 @@ class ClientStatus {
   bool images(const std::string& serial) const { return state(serial).images; }
   void set_images(const std::string& serial, bool wanted);
 
-  const std::vector<Hint>& hints(const std::string& serial) const { return state(serial).hints; }
-  void set_hints(const std::string& serial, const std::vector<std::string>& hints, int64_t turn);
-  /// The client subscribes to the camera: what it has hinted since without naming one is meant for it.
-  void adopt_hints(const std::string& serial, int64_t turn);
+  const std::vector<ClientHint>& hints(const std::string& serial) const { return state(serial).hints; }
   /// By their turns, the hints of a camera's clients follow one another.
   int64_t hints_turn(const std::string& serial) const { return state(serial).hints_turn; }
-
-  ToldHints told_hints() const;
-  /// What the client had told until that time, before it came back.
-  void remember_hints(const ToldHints& told, int64_t until);
+  void set_hints(const std::string& serial, std::vector<ClientHint> hints, int64_t turn);
+  /// The client subscribes to the camera. Gives what it has hinted since without naming one, if anything.
+  std::optional<std::vector<ClientHint>> take_common_hints(const std::string& serial, int64_t turn);
 
   /// Of the headset that the client runs on; empty when it hasn't said.
   const std::string& get_host_device_name() const { return host_device_name_; }
@@ -88,11 +79,8 @@ class ClientStatus {
  private:
   struct State {
     bool images = false;
-    std::vector<Hint> hints = {};
+    std::vector<ClientHint> hints = {};
     int64_t hints_turn = 0;
-
-    /// Takes over newer ones. Those that are only repeated stay as old as they are.
-    void update_hints(std::vector<Hint> newer, int64_t turn);
   };
 
   const State& state(const std::string& serial) const;

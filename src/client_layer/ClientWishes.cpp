@@ -147,7 +147,7 @@ void ClientLayer::update_hints(DeviceRecord& device) {
   const std::string& serial = device.info.serial_number;
   const int64_t fps_time = config_.fps_time(serial);
   DeviceHints hints;
-  const auto add = [&](const ClientStatus::Hint& hint) {
+  const auto add = [&](const ClientHint& hint) {
     hints.requested.push_back(hint.text);
     const bool is_overruled = hint.turn <= fps_time && qm::Hints::setsFrameRate(hint.text);
     if (!is_overruled) hints.valid.push_back(hint.text);
@@ -157,8 +157,7 @@ void ClientLayer::update_hints(DeviceRecord& device) {
   };
   for (const std::string& hint : config_.mandatory_hints()) add_own(hint);
   for (const ClientId client_id : device.hinting)
-    for (const ClientStatus::Hint& hint : clients_.at(client_id).status.hints(serial))
-      if (hint.stands) add(hint);
+    for (const ClientHint& hint : clients_.at(client_id).status.hints(serial)) add(hint);
   if (hints.requested.size() == config_.mandatory_hints().size())
     for (const std::string& hint : config_.default_hints()) add_own(hint);
 

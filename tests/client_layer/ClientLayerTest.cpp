@@ -69,7 +69,7 @@ class ClientLayerTest : public testing::Test, private IClientEventOutHandler {
   }
 
   void connect(ClientId id, bool aware, bool markers = false, bool center = true) {
-    ask<ClientConnected>(id, aware, markers, center, id, true);
+    ask<ClientConnected>(id, aware, markers, center, id);
   }
   void subscribe(ClientId id, const std::vector<std::string>& serials) {
     ask<DeviceSubscriptions>(id, serials);
@@ -676,7 +676,7 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
   // Older libraries only tell the names of their programs.
   hint(1, {"a"});
   const auto open = [&](ClientId client) {
-    ask<ClientConnected>(client, false, false, true, 99, false);
+    ask<ClientConnected>(client, false, false, true, uint64_t(client) << 32 | 99);
     core.takeRequests();
   };
   open(4);

@@ -62,19 +62,17 @@ using ClientRequest = Visitable<Self, ClientEventIn, IClientEventInHandler>;
 
 struct ClientConnected final : ClientRequest<ClientConnected> {
   ClientConnected(ClientId client_id, bool multi_device_aware, bool fiducial_tracking,
-                  bool device_center_origin, uint32_t identity = 0, bool is_unique = false)
+                  bool device_center_origin, uint64_t identity = 0)
       : Visitable(client_id),
         multi_device_aware(multi_device_aware),
         fiducial_tracking(fiducial_tracking),
         device_center_origin(device_center_origin),
-        identity(identity),
-        is_unique(is_unique) {}
+        identity(identity) {}
 
   bool multi_device_aware;    ///< tells devices apart and subscribes to them itself
   bool fiducial_tracking;     ///< wants markers
   bool device_center_origin;  ///< else positions are relative to the primary camera
-  uint32_t identity;          ///< that it had already if it was there before
-  bool is_unique;             ///< else others of its program have it, too
+  uint64_t identity;          ///< that it has again when it comes back, or after a restart the lower half
 };
 
 struct ClientDisconnected final : ClientRequest<ClientDisconnected> {
