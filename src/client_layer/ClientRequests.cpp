@@ -163,6 +163,7 @@ void ClientLayer::set_hints(Client& client, const std::string& serial, std::vect
   const ToldHints before = told_hints_;
   const auto take = [&](const std::string& named) {
     const auto told = told_hints_.extract({client.identity, named});
+    told_hints_.erase({static_cast<uint32_t>(client.identity), named});  // an older library's, from before
     return told ? told.mapped() : HintTimes();
   };
   HintTimes older = take(camera);
