@@ -23,10 +23,8 @@ class Recordings {
   std::shared_ptr<Recorder> start(uint32_t device_id, const std::shared_ptr<CaptureDevice>& device,
                                   const RecordingSettings& settings);
 
-  /// Whether there is one to ask about.
-  bool contains(uint32_t device_id) const;
-  /// The camera that is meant by who doesn't name it: the preferred one if its recording still runs or has
-  /// ended early, else another one whose recording has ended early and not begun anew. Either may have gone.
+  /// The camera whose recording is to be stopped or told of, which may have gone: the preferred one, else one
+  /// whose recording has ended early, else any.
   std::optional<uint32_t> find(const std::optional<uint32_t>& preferred,
                                const std::optional<std::string>& file_name) const;
 
