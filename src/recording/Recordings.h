@@ -26,7 +26,7 @@ class Recordings {
   /// The camera whose recording is to be stopped or told of, which may have gone: the preferred one, else one
   /// whose recording has ended early, else any.
   std::optional<uint32_t> find(const std::optional<uint32_t>& preferred,
-                               const std::optional<std::string>& file_name) const;
+                               const std::optional<std::string>& file_name = {}) const;
 
   /// Ends the camera's recording and waits until its files are complete. Throws when there is none, when it
   /// has come to its planned end, or when `file_name` isn't the one that it was started with.
