@@ -53,7 +53,10 @@ std::optional<uint32_t> Recordings::find(const std::optional<uint32_t>& preferre
     for (const auto& [device_id, recorder] : *recorders) {
       if (!is_meant(recorder, file_name) || recorder->is_complete()) continue;
       if (device_id == preferred) return preferred;
-      if (!found || !recorder->is_running()) found = device_id;
+      const auto latest = recorders_.find(device_id);  // is stopped before one that has ended
+      const bool runs =
+          latest != recorders_.end() && is_meant(latest->second, file_name) && latest->second->is_running();
+      if (!runs) found = device_id;
     }
   }
   return found;

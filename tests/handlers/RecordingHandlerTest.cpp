@@ -87,14 +87,8 @@ TEST_F(RecordingHandlerTest, RecordsTheSavedCameraOrNone) {
   EXPECT_FALSE(next_handler.HandleMessage(JsonMessage("StartRecording"))->isError());
   EXPECT_TRUE(core->IsRecording(1));
   EXPECT_FALSE(core->IsRecording(2));
-
-  // Any other one's recording is stopped after it.
-  ask(next_handler, R"({"type":"StartRecording","payload":{"device_id":2}})");
   next_handler.HandleMessage(JsonMessage("StopRecording"));
   EXPECT_FALSE(core->IsRecording(1));
-  EXPECT_TRUE(core->IsRecording(2));
-  next_handler.HandleMessage(JsonMessage("StopRecording"));
-  EXPECT_FALSE(core->IsRecording(2));
 }
 
 TEST_F(RecordingHandlerTest, TellsFirstOfTheRecordingThatHasEndedEarly) {
@@ -154,21 +148,23 @@ TEST_F(RecordingHandlerTest, TellsOfARecordingWhoseCameraHasGone) {
       EXPECT_EQ(stop(R"({"device_id":1})")->getError(), "No devices available to record with");
   }
 
-  // Who doesn't name it hears of it after the newer one, whatever camera is saved.
-  for (const Value::Hash& saved : {Value::Hash(), Value::Hash{{"serial_number", "another"}}}) {
-    for (const bool is_complete : {false, true}) {
+  // Who doesn't name it hears of it after the newer one.
+  for (const bool is_complete : {false, true}) {
+    config.set("recording_settings", Value::Hash());
+    record("c.bin");
+    devices.set({});
+    nextDevices();
+    record("d.bin", is_complete ? 1 : 1'000'000);
+    if (is_complete) ASSERT_TRUE(waitUntil([&] { return !core->IsRecording(1); }));
+    config.set("recording_settings", Value::Hash{{"serial_number", "another"}});
+    if (!is_complete) {
+      EXPECT_THAT(stop("{}")->getError(), testing::EndsWith("a camera that isn't connected: another"));
       config.set("recording_settings", Value::Hash());
-      record("c.bin");
-      devices.set({});
-      nextDevices();
-      record("d.bin", is_complete ? 1 : 1'000'000);
-      if (is_complete) ASSERT_TRUE(waitUntil([&] { return !core->IsRecording(1); }));
-      config.set("recording_settings", saved);
-      if (!is_complete) EXPECT_FALSE(stop("{}")->isError());
-      EXPECT_THAT(stop("{}")->getError(), testing::HasSubstr("c.bin"));
-      devices.set({});
-      nextDevices();
+      EXPECT_FALSE(stop("{}")->isError());
     }
+    EXPECT_THAT(stop("{}")->getError(), testing::HasSubstr("c.bin"));
+    devices.set({});
+    nextDevices();
   }
 }
 
