@@ -268,7 +268,7 @@ void CoreLayer::StartRecording(uint32_t device_id, const RecordingSettings& sett
 
 RecordingOutcome CoreLayer::StopRecording(uint32_t device_id, const std::optional<std::string>& file_name) {
   const uint32_t camera = ResolveDeviceId(device_id);
-  if (!Recordings::Get().contains(camera)) found(findRunner(camera), device_id);
+  if (Recordings::Get().find(camera) != camera) found(findRunner(camera), device_id);
   return Recordings::Get().stop(camera, file_name);
 }
 

@@ -49,17 +49,6 @@ auto onDevice(CoreLayer& core, Config& config, Function function) {
   };
 }
 
-/// The same for one whose recording is to be stopped, which may have gone since.
-std::optional<uint32_t> chooseRecording(const CoreLayer& core, const Config& config,
-                                        const std::optional<std::string>& file_name, JsonMessage& answer) {
-  if (const auto asked = requestedDevice(answer)) {
-    if (Recordings::Get().contains(*asked)) return asked;
-  } else if (const auto found = Recordings::Get().find(findDevice(core, config, answer), file_name)) {
-    return found;
-  }
-  return chooseDevice(core, config, answer);
-}
-
 void isRecording(CoreLayer& core, Config& /*config*/, uint32_t device_id, JsonMessage& answer) {
   Value payload = answer.getPayload();
   payload.set("recording", core.IsRecording(device_id));
@@ -95,7 +84,9 @@ void startRecording(CoreLayer& core, Config& config, uint32_t device_id, JsonMes
 void stopRecording(CoreLayer& core, const Config& config, JsonMessage& answer) {
   const auto file_name =
       answer.getOptionalPayload().value_or(Value()).getOptional<std::string>("recording_filename");
-  const auto device_id = chooseRecording(core, config, file_name, answer);
+  const auto asked = requestedDevice(answer);
+  auto device_id = Recordings::Get().find(findDevice(core, config, answer), file_name);
+  if (!device_id || (asked && asked != device_id)) device_id = chooseDevice(core, config, answer);
   if (!device_id) return;
   const auto [results, error] = core.StopRecording(*device_id, file_name);
   if (results.empty())

@@ -1,6 +1,5 @@
 #include "recording/Recordings.h"
 
-#include <algorithm>
 #include <stdexcept>
 #include <utility>
 
@@ -46,11 +45,6 @@ std::shared_ptr<Recorder> Recordings::start(uint32_t device_id, const std::share
   return recorders_[device_id] = recorder;
 }
 
-bool Recordings::contains(uint32_t device_id) const {
-  const std::lock_guard lock(mutex_);
-  return recorders_.count(device_id) + ended_early_.count(device_id) > 0;
-}
-
 std::optional<uint32_t> Recordings::find(const std::optional<uint32_t>& preferred,
                                          const std::optional<std::string>& file_name) const {
   const std::lock_guard lock(mutex_);
@@ -60,8 +54,8 @@ std::optional<uint32_t> Recordings::find(const std::optional<uint32_t>& preferre
       if (!is_meant(recorder, file_name) || recorder->is_complete()) continue;
       if (device_id == preferred) return preferred;
       const auto latest = recorders_.find(device_id);  // is stopped before one that has ended
-      const bool runs = latest != recorders_.end() && is_meant(latest->second, file_name) &&
-                        latest->second->is_running();
+      const bool runs =
+          latest != recorders_.end() && is_meant(latest->second, file_name) && latest->second->is_running();
       if (!runs) found = device_id;
     }
   }
@@ -70,13 +64,12 @@ std::optional<uint32_t> Recordings::find(const std::optional<uint32_t>& preferre
 
 std::shared_ptr<Recorder> Recordings::take(uint32_t device_id, const std::optional<std::string>& file_name) {
   const std::lock_guard lock(mutex_);
-  const auto latest = recorders_.find(device_id);
-  if (latest != recorders_.end() && is_meant(latest->second, file_name))
-    return std::move(recorders_.extract(latest).mapped());
-  const auto earlier = ended_early_.find(device_id);
-  if (earlier != ended_early_.end() && is_meant(earlier->second, file_name))
-    return std::move(ended_early_.extract(earlier).mapped());
-  const bool is_other = file_name && latest != recorders_.end() && latest->second;
+  for (Recorders* recorders : {&recorders_, &ended_early_}) {
+    const auto found = recorders->find(device_id);
+    if (found != recorders->end() && is_meant(found->second, file_name))
+      return std::move(recorders->extract(found).mapped());
+  }
+  const bool is_other = file_name && recorders_.count(device_id) > 0;
   throw std::runtime_error("TrackingRunner is not recording" + (is_other ? " " + *file_name : ""));
 }
 
@@ -84,8 +77,8 @@ RecordingOutcome Recordings::stop(uint32_t device_id, const std::optional<std::s
   const std::shared_ptr<Recorder> recorder = take(device_id, file_name);
   const bool was_running = recorder->is_running();
   RecordingOutcome outcome = recorder->stop();
-  if (!was_running && outcome.error.empty()) throw std::runtime_error("TrackingRunner is not recording");
-  return outcome;
+  if (was_running || !outcome.error.empty()) return outcome;
+  return stop(device_id, file_name);  // the one before may have ended early
 }
 
 }  // namespace vesk

@@ -23,12 +23,10 @@ class Recordings {
   std::shared_ptr<Recorder> start(uint32_t device_id, const std::shared_ptr<CaptureDevice>& device,
                                   const RecordingSettings& settings);
 
-  /// Whether there is one to ask about.
-  bool contains(uint32_t device_id) const;
-  /// The camera that is meant by who doesn't name it: the preferred one if its recording still runs or has
-  /// ended early, else another one whose recording has ended early and not begun anew. Either may have gone.
+  /// The camera whose recording is to be stopped or told of, which may have gone: the preferred one, else one
+  /// whose recording has ended early and not begun anew.
   std::optional<uint32_t> find(const std::optional<uint32_t>& preferred,
-                               const std::optional<std::string>& file_name) const;
+                               const std::optional<std::string>& file_name = {}) const;
 
   /// Ends the camera's recording and waits until its files are complete. Throws when there is none, when it
   /// has come to its planned end, or when `file_name` isn't the one that it was started with.

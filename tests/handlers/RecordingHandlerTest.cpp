@@ -113,13 +113,14 @@ TEST_F(RecordingHandlerTest, TellsFirstOfTheRecordingThatHasEndedEarly) {
 TEST_F(RecordingHandlerTest, TellsOfARecordingWhoseCameraHasGone) {
   start({});
   RecordingMessageHandler handler(*core, config);
-  const auto record = [&](const std::string& name) {
+  const auto record = [&](const std::string& name, int frames = 1'000'000) {
+    std::filesystem::remove(user / name);
     devices.set({{1, std::make_shared<RecordableCamera>(diary)}});
     ASSERT_TRUE(next<CoreDeviceList>([](const auto& list) { return !list.devices.empty(); }));
     push<StartTracking>(1);
     ASSERT_TRUE(sendsHands(1));
-    ask(handler,
-        R"({"type":"StartRecording","payload":{"format":"bin","recording_filename":")" + name + "\"}}");
+    ask(handler, R"({"type":"StartRecording","payload":{"format":"bin","recording_filename":")" + name +
+                     R"(","num_frames":)" + std::to_string(frames) + "}}");
     ASSERT_TRUE(appears(name));
   };
   const auto stop = [&](const char* payload) {
@@ -148,15 +149,23 @@ TEST_F(RecordingHandlerTest, TellsOfARecordingWhoseCameraHasGone) {
   }
 
   // Who doesn't name it hears of it after the newer one.
-  record("c.bin");
-  devices.set({});
-  nextDevices();
-  record("d.bin");
-  config.set("recording_settings", Value::Hash{{"serial_number", "another"}});
-  EXPECT_THAT(stop("{}")->getError(), testing::EndsWith("a camera that isn't connected: another"));
-  config.set("recording_settings", Value::Hash());
-  EXPECT_FALSE(stop("{}")->isError());
-  EXPECT_THAT(stop("{}")->getError(), testing::HasSubstr("c.bin"));
+  for (const bool is_complete : {false, true}) {
+    config.set("recording_settings", Value::Hash());
+    record("c.bin");
+    devices.set({});
+    nextDevices();
+    record("d.bin", is_complete ? 1 : 1'000'000);
+    if (is_complete) ASSERT_TRUE(waitUntil([&] { return !core->IsRecording(1); }));
+    config.set("recording_settings", Value::Hash{{"serial_number", "another"}});
+    if (!is_complete) {
+      EXPECT_THAT(stop("{}")->getError(), testing::EndsWith("a camera that isn't connected: another"));
+      config.set("recording_settings", Value::Hash());
+      EXPECT_FALSE(stop("{}")->isError());
+    }
+    EXPECT_THAT(stop("{}")->getError(), testing::HasSubstr("c.bin"));
+    devices.set({});
+    nextDevices();
+  }
 }
 
 }  // namespace
