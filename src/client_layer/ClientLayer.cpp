@@ -273,7 +273,7 @@ void ClientLayer::set_model_evaluation_paused(bool paused) {
 MaskConfig ClientLayer::get_image_mask(uint32_t device_id) const {
   const std::lock_guard lock(mutex_);
   const DeviceRecord* device = find_device(device_id);
-  return device ? config_.image_mask(device->camera_serial()) : MaskConfig();
+  return device ? config_.camera(device->camera_serial()).mask : MaskConfig();
 }
 
 void ClientLayer::set_image_mask(uint32_t device_id, const MaskConfig& mask) {

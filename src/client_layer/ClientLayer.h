@@ -191,8 +191,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   std::map<uint32_t, DeviceRecord> devices_;
   /// All that were ever there, by serial number, with the thresholds that were told last.
   std::map<std::string, CameraWish> cameras_;
-  bool paused_;  ///< for everybody, by the setting or by a client
-  const int64_t start_time_ = GetNowMicroseconds();
+  bool paused_;                                  ///< for everybody, by the setting or by a client
   ToldHints told_hints_ = config_.told_hints();  ///< also of clients that may come back
 
   std::atomic<bool> failed_ = false;

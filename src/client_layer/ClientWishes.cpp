@@ -82,8 +82,8 @@ void ClientLayer::grant(uint32_t device_id, const CameraWish& wish) {
   const std::string& serial = device.info.serial_number;
   CameraWish& last_thresholds = cameras_[serial];
   const TrackingMode mode = wish.tracking_mode(device.tracking_mode);
-  const bool sets_mode =
-      wish.turn >= config_.tracking_mode_time(serial) && (mode != device.tracking_mode || wish.names_mode());
+  const bool sets_mode = wish.turn >= config_.camera(serial).tracking_mode_time &&
+                         (mode != device.tracking_mode || wish.names_mode());
   const bool sets_thresholds = wish.thresholds && wish.turn >= last_thresholds.turn;
 
   if (sets_mode) config_.set_tracking_mode(serial, mode, wish.turn);
@@ -145,21 +145,18 @@ void ClientLayer::update_hints(DeviceRecord& device) {
   if (device.hinting == old && count_subscribers(device.info.device_id) == 0) return;
 
   const std::string& serial = device.info.serial_number;
-  const int64_t fps_time = config_.fps_time(serial);
+  const ClientConfig::Camera camera = config_.camera(serial);
   DeviceHints hints;
-  const auto add = [&](const ClientHint& hint) {
-    hints.requested.push_back(hint.text);
-    const bool is_overruled = hint.turn <= fps_time && qm::Hints::setsFrameRate(hint.text);
-    if (!is_overruled) hints.valid.push_back(hint.text);
+  const auto add = [&](const std::string& hint, bool has_fps_since) {
+    hints.requested.push_back(hint);
+    if (!has_fps_since || !qm::Hints::setsFrameRate(hint)) hints.valid.push_back(hint);
   };
-  const auto add_own = [&](const std::string& hint) {
-    add({hint, config_.is_newer_than_fps(serial, hint) ? start_time_ : 0});
-  };
-  for (const std::string& hint : config_.mandatory_hints()) add_own(hint);
+  for (const std::string& hint : config_.mandatory_hints()) add(hint, camera.has_fps_since(hint));
   for (const ClientId client_id : device.hinting)
-    for (const ClientHint& hint : clients_.at(client_id).status.hints(serial)) add(hint);
+    for (const ClientHint& hint : clients_.at(client_id).status.hints(serial))
+      add(hint.text, hint.turn <= camera.fps_time);
   if (hints.requested.size() == config_.mandatory_hints().size())
-    for (const std::string& hint : config_.default_hints()) add_own(hint);
+    for (const std::string& hint : config_.default_hints()) add(hint, camera.has_fps_since(hint));
 
   if (update(device.hints, hints))
     core_layer_.PushInputEvent(

@@ -151,20 +151,20 @@ void ClientLayer::process(const CoreDeviceList& event) {
 
 void ClientLayer::configure_new_device(DeviceRecord& record) {
   DeviceInfo& device = record.info;
-  const std::string& serial = device.serial_number;
+  const ClientConfig::Camera camera = config_.camera(device.serial_number);
   auto request = std::make_shared<ConfigureTracking>(device.device_id);
   if (!device.own_settings.orientation)
-    request->camera_orientation = device.camera_orientation = config_.camera_orientation(serial);
-  request->image_mask = config_.image_mask(serial);
-  if (!device.own_settings.frame_rate) request->frame_rate = config_.fps(serial);
-  if (!device.own_settings.tracking_mode) request->tracking_mode = config_.tracking_mode(serial);
+    request->camera_orientation = device.camera_orientation = camera.orientation;
+  request->image_mask = camera.mask;
+  if (!device.own_settings.frame_rate) request->frame_rate = camera.fps;
+  if (!device.own_settings.tracking_mode) request->tracking_mode = camera.tracking_mode;
   // The camera has read these two while it was opened; they may have changed since.
   request->isp_enabled = config_.isp_enabled();
   request->auto_exposure_enabled = config_.autoexposure_enabled(device.tracking_mode);
   device.tracking_mode = request->tracking_mode.value_or(device.tracking_mode);  // soon
   record.tracking_mode = device.tracking_mode;
   core_layer_.PushInputEvent(std::move(request));
-  if (const auto& thresholds = cameras_[serial].thresholds)
+  if (const auto& thresholds = cameras_[device.serial_number].thresholds)
     core_layer_.PushInputEvent(std::make_shared<ClassifierThresholdsCoreEvent>(
         device.device_id, thresholds->first, thresholds->second));
 }
