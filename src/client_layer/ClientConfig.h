@@ -5,13 +5,13 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "DataStructures/CameraOrientation.h"
 #include "DataStructures/MaskConfig.h"
 #include "DataStructures/TrackingMode.h"
 #include "Metrics/Clock.h"
-#include "client_layer/ClientStatus.h"
 #include "config/AutoExposureSetting.h"
 #include "config/Config.h"
 #include "platform/Thread.h"

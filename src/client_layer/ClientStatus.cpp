@@ -19,6 +19,10 @@ TrackingMode CameraWish::tracking_mode(TrackingMode present) const {
   return TrackingMode::Desktop;
 }
 
+bool ClientStatus::isSubscribedTo(uint32_t device_id) const {
+  return std::find(devices.begin(), devices.end(), device_id) != devices.end();
+}
+
 const ClientStatus::State& ClientStatus::state(const std::string& serial) const {
   const auto found = states_.find(serial);
   return found == states_.end() ? states_.at("") : found->second;

@@ -19,17 +19,17 @@ bool update(std::optional<T>& known, const T& value) {
 
 template <typename Predicate>
 bool ClientLayer::any_subscriber(const DeviceRecord& device, Predicate wanted) const {
-  const auto is_such = [&](const Client& client) {
+  const auto is_such = [&](const ClientStatus& client) {
     return std::any_of(client.devices.begin(), client.devices.end(), [&](uint32_t device_id) {
       const DeviceRecord& used = devices_.at(device_id);
-      return used.camera_id() == device.camera_id() && wanted(client.status, used.info);
+      return used.camera_id() == device.camera_id() && wanted(client, used.info);
     });
   };
   return std::any_of(clients_.begin(), clients_.end(),
                      [&](const auto& entry) { return is_such(entry.second); });
 }
 
-std::optional<uint32_t> ClientLayer::choose_device(const Client& client) const {
+std::optional<uint32_t> ClientLayer::choose_device(const ClientStatus& client) const {
   const bool has_one = !client.devices.empty() && devices_.count(client.devices.front()) != 0;
   for (auto device = devices_.rbegin(); device != devices_.rend(); ++device) {
     const std::optional<bool> can_track = device->second.info.can_track;
@@ -40,9 +40,9 @@ std::optional<uint32_t> ClientLayer::choose_device(const Client& client) const {
   return devices_.rbegin()->first;
 }
 
-void ClientLayer::update_devices(ClientId client_id, Client& client) {
+void ClientLayer::update_devices(ClientId client_id, ClientStatus& client) {
   std::set<uint32_t> wanted;
-  if (client.status.multi_device_aware) {
+  if (client.multi_device_aware) {
     for (const std::string& serial : std::set<std::string>(client.subscriptions)) {
       if (const auto device_id = find_device(serial))
         wanted.insert(*device_id);
@@ -68,7 +68,7 @@ void ClientLayer::grant_waiting() {
     for (const uint32_t device_id : client.devices) {
       const DeviceInfo& device = devices_.at(device_id).info;
       if (device.camera) continue;  // what runs several models takes none
-      for (CameraWish& wish : client.status.take_waiting(device.serial_number))
+      for (CameraWish& wish : client.take_waiting(device.serial_number))
         wishes.emplace_back(device_id, std::move(wish));
     }
   }
@@ -117,11 +117,11 @@ void ClientLayer::follow_wishes() {
 }
 
 void ClientLayer::update_images_and_markers(DeviceRecord& device) {
-  const auto wants_images = [](const ClientStatus& status, const DeviceInfo& model) {
-    return status.images(model.serial_number);
+  const auto wants_images = [](const ClientStatus& client, const DeviceInfo& model) {
+    return client.images(model.serial_number);
   };
-  const auto wants_markers = [](const ClientStatus& status, const DeviceInfo&) {
-    return status.fiducial_tracking;
+  const auto wants_markers = [](const ClientStatus& client, const DeviceInfo&) {
+    return client.fiducial_tracking;
   };
   const bool images = config_.images_allowed() && any_subscriber(device, wants_images);
   const bool markers = any_subscriber(device, wants_markers);
@@ -153,7 +153,7 @@ void ClientLayer::update_hints(DeviceRecord& device) {
   };
   for (const std::string& hint : config_.mandatory_hints()) add(hint, camera.has_fps_since(hint));
   for (const ClientId client_id : device.hinting)
-    for (const ClientHint& hint : clients_.at(client_id).status.hints(serial))
+    for (const ClientHint& hint : clients_.at(client_id).hints(serial))
       add(hint.text, hint.turn <= camera.fps_time);
   if (hints.requested.size() == config_.mandatory_hints().size())
     for (const std::string& hint : config_.default_hints()) add(hint, camera.has_fps_since(hint));
@@ -169,14 +169,14 @@ std::vector<ClientId> ClientLayer::find_hinting(const DeviceRecord& device) cons
   for (const auto& [id, client] : clients_)
     if (client.isSubscribedTo(device.info.device_id)) found.push_back(id);
   std::sort(found.begin(), found.end(), [&](ClientId a, ClientId b) {
-    return clients_.at(a).status.hints_turn(serial) < clients_.at(b).status.hints_turn(serial);
+    return clients_.at(a).hints_turn(serial) < clients_.at(b).hints_turn(serial);
   });
   if (!found.empty()) return found;
 
   // Those who were moved to another device may come back.
   std::copy_if(device.hinting.begin(), device.hinting.end(), std::back_inserter(found), [&](ClientId id) {
     const auto client = clients_.find(id);
-    return client != clients_.end() && !client->second.status.multi_device_aware;
+    return client != clients_.end() && !client->second.multi_device_aware;
   });
   return found;
 }

@@ -23,7 +23,7 @@ template <typename Predicate>
 std::vector<ClientId> ClientLayer::subscribers(uint32_t device_id, Predicate wanted) const {
   std::vector<ClientId> ids;
   for (const auto& [id, client] : clients_)
-    if (client.isSubscribedTo(device_id) && wanted(client.status)) ids.push_back(id);
+    if (client.isSubscribedTo(device_id) && wanted(client)) ids.push_back(id);
   return ids;
 }
 
@@ -33,7 +33,7 @@ void ClientLayer::distribute(const Payload& payload, const char* report, Convert
   if (!device) return;
   for (const ClientOrigin origin : {ClientOrigin::DeviceCenter, ClientOrigin::PrimaryCamera}) {
     auto clients =
-        subscribers(payload.device_id, [&](const ClientStatus& status) { return status.origin == origin; });
+        subscribers(payload.device_id, [&](const ClientStatus& client) { return client.origin == origin; });
     if (!clients.empty())
       output_queue_.push(
           std::make_shared<News>(std::move(clients), convert(payload, origin), device->info.serial_number));
@@ -67,7 +67,7 @@ void ClientLayer::process(const CoreCalibEvent& event) {
     info.calibration = news.calibration;
     info.transforms = event.transforms;
     if (changed)
-      for (const auto& [id, client] : clients_) send_device_list(id, client.status);
+      for (const auto& [id, client] : clients_) send_device_list(id, client);
   }
   distribute<ClientCalibEvent>(news, "CoreCalibEvent",
                                [](const CalibEvent& calibration, ClientOrigin) { return calibration; });
@@ -81,7 +81,7 @@ void ClientLayer::process(const CoreImageEvent& event) {
   const bool allowed = config_.images_allowed();
   const std::string& serial = device->info.serial_number;
   auto clients = subscribers(image.device_id,
-                             [&](const ClientStatus& status) { return allowed && status.images(serial); });
+                             [&](const ClientStatus& client) { return allowed && client.images(serial); });
   output_queue_.push(std::make_shared<ClientImageEvent>(std::move(clients), image, serial));
 }
 
@@ -145,7 +145,7 @@ void ClientLayer::process(const CoreDeviceList& event) {
     cameras_[info.serial_number];
     if (is_new && !info.camera) configure_new_device(entry->second);
   }
-  for (const auto& [id, client] : clients_) send_device_list(id, client.status);
+  for (const auto& [id, client] : clients_) send_device_list(id, client);
   follow_wishes();  // after the list: this may tell clients about their new device
 }
 
