@@ -201,7 +201,12 @@ ClientStatus* ClientLayer::find_client(ClientId client_id) {
 }
 
 bool ClientLayer::accepts(ClientStatus& client, const std::string& serial) const {
-  if (serial.empty() || cameras_.count(serial) != 0 || client.accept_unseen(serial)) return true;
+  constexpr size_t kMost = 10, kLongest = 100;
+  const auto is_printable = [](char c) { return c >= ' ' && c <= '~'; };
+  if (serial.empty() || cameras_.count(serial) != 0 || client.unseen.count(serial) != 0) return true;
+  if (client.unseen.size() < kMost && serial.size() <= kLongest &&
+      std::all_of(serial.begin(), serial.end(), is_printable))
+    return client.unseen.insert(serial).second;
   VESK_LOG_INFO(console, "Discarding a request for one more unknown device (serial: {})", serial);
   return false;
 }

@@ -73,11 +73,4 @@ std::vector<CameraWish> ClientStatus::take_waiting(const std::string& serial) {
   return wishes;
 }
 
-bool ClientStatus::accept_unseen(const std::string& serial) {
-  constexpr size_t kMost = 10, kLongest = 100;
-  const auto is_printable = [](char c) { return c >= ' ' && c <= '~'; };
-  if (serial.size() > kLongest || !std::all_of(serial.begin(), serial.end(), is_printable)) return false;
-  return unseen_.count(serial) != 0 || (unseen_.size() < kMost && unseen_.insert(serial).second);
-}
-
 }  // namespace vesk

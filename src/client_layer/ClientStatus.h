@@ -61,6 +61,7 @@ class ClientStatus {
   std::string headset;                  ///< that it runs on; empty when it hasn't said
   std::set<std::string> subscriptions;  ///< serial numbers, if it tells devices apart
   std::vector<uint32_t> devices;        ///< whose events it gets, the oldest subscription first
+  std::set<std::string> unseen;         ///< cameras that it has named before they came
   uint32_t told_policy = 0;             ///< the `PolicyFlag` bits that it has heard or told last
 
   bool isSubscribedTo(uint32_t device_id) const;
@@ -80,9 +81,6 @@ class ClientStatus {
   /// The client gets the camera: all that has waited for it, the oldest wish first.
   std::vector<CameraWish> take_waiting(const std::string& serial);
 
-  /// False when the client has named too many cameras that were never there: it may invent them.
-  bool accept_unseen(const std::string& serial);
-
  private:
   struct State {
     bool images = false;
@@ -95,7 +93,6 @@ class ClientStatus {
 
   std::map<std::string, State> states_{{"", {}}};
   std::vector<CameraWish> waiting_;
-  std::set<std::string> unseen_;
 };
 
 }  // namespace vesk
