@@ -142,7 +142,7 @@ std::optional<uint32_t> ClientLayer::find_device(const std::string& serial) cons
   return std::nullopt;
 }
 
-std::vector<DeviceInfo> ClientLayer::alter_device_info_list(const ClientStatus& client) const {
+void ClientLayer::send_device_list(ClientId client_id, const ClientStatus& client) {
   std::vector<DeviceInfo> list;
   for (const auto& [id, device] : devices_) {
     DeviceInfo& info = list.emplace_back(device.info);
@@ -153,12 +153,8 @@ std::vector<DeviceInfo> ClientLayer::alter_device_info_list(const ClientStatus& 
     else
       VESK_LOG_INFO(console, "No default device transform available for {}", client.headset);
   }
-  return list;
-}
-
-void ClientLayer::send_device_list(ClientId client_id, const ClientStatus& client) {
-  output_queue_.push(std::make_shared<ClientDeviceList>(
-      client_id, convert_device_list(client.origin, alter_device_info_list(client))));
+  output_queue_.push(
+      std::make_shared<ClientDeviceList>(client_id, convert_device_list(client.origin, std::move(list))));
 }
 
 std::vector<DeviceSummary> ClientLayer::get_devices() const {

@@ -144,13 +144,11 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
 
   /// Without a device, what holds for all.
   void send_policy_flags(ClientId client_id, std::optional<uint32_t> device_id);
-  uint32_t pause_resume_flag() const;
 
   /// Tells the device's clients what is new for them.
   void update_tracking_mode(DeviceRecord& device, TrackingMode mode);
   void configure_new_device(DeviceRecord& device);
   /// The devices as the client's headset carries them.
-  std::vector<DeviceInfo> alter_device_info_list(const ClientStatus& client) const;
   void send_device_list(ClientId client_id, const ClientStatus& client);
 
   /// The device that a report is about. Logs when it isn't listed; the report is then worth nothing.

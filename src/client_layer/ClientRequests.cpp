@@ -114,7 +114,7 @@ void ClientLayer::send_policy_flags(ClientId client_id, std::optional<uint32_t> 
   const bool is_aware = client.multi_device_aware;
   if (!device_id && !is_aware && !client.devices.empty()) device_id = client.devices.front();
 
-  uint32_t flags = pause_resume_flag();
+  uint32_t flags = config_.pause_resume_allowed() ? eVeskPolicyFlag_AllowPauseResume : 0;
   std::string serial;
   if (device_id) {
     const DeviceInfo& device = devices_.at(*device_id).info;
@@ -127,10 +127,6 @@ void ClientLayer::send_policy_flags(ClientId client_id, std::optional<uint32_t> 
   const bool names_device = device_id && (is_aware || !client.isSubscribedTo(*device_id));
   output_queue_.push(std::make_shared<ClientPolicyFlags>(
       client_id, flags, names_device ? std::optional(serial) : std::nullopt));
-}
-
-uint32_t ClientLayer::pause_resume_flag() const {
-  return config_.pause_resume_allowed() ? eVeskPolicyFlag_AllowPauseResume : eVeskPolicyFlag_Default;
 }
 
 // ---- Hints and thresholds ----
