@@ -1,6 +1,4 @@
 // What the client layer does when the core layer reports something.
-#include <iterator>
-#include <set>
 #include <utility>
 
 #include "client_layer/ClientLayer.h"
@@ -130,20 +128,14 @@ void ClientLayer::update_tracking_mode(DeviceRecord& device, TrackingMode mode) 
 }
 
 void ClientLayer::process(const CoreDeviceList& event) {
-  std::set<uint32_t> listed;
-  for (const DeviceInfo& info : event.devices) listed.insert(info.device_id);
-  for (auto device = devices_.begin(); device != devices_.end();)
-    device = listed.count(device->first) != 0 ? std::next(device) : devices_.erase(device);
-
+  std::map<uint32_t, DeviceRecord> known = std::exchange(devices_, {});
   for (const DeviceInfo& info : event.devices) {
-    const auto [entry, is_new] = devices_.try_emplace(info.device_id);
-    DeviceInfo& device = entry->second.info;
-    const TrackingMode mode =
-        is_new ? info.tracking_mode : device.tracking_mode;  // whose changes are reported
-    device = info;
-    device.tracking_mode = mode;
+    const bool is_new = known.count(info.device_id) == 0;
+    DeviceRecord& device = devices_[info.device_id] = std::move(known[info.device_id]);
+    const TrackingMode mode = std::exchange(device.info, info).tracking_mode;
+    if (!is_new) device.info.tracking_mode = mode;  // its changes are reported
     cameras_[info.serial_number];
-    if (is_new && !info.camera) configure_new_device(entry->second);
+    if (is_new && !info.camera) configure_new_device(device);
   }
   for (const auto& [id, client] : clients_) send_device_list(id, client);
   follow_wishes();  // after the list: this may tell clients about their new device
