@@ -154,13 +154,11 @@ void ClientLayer::set_hints(ClientStatus& client, const std::string& serial, std
   constexpr size_t kMost = 100;
   const std::string camera = client.multi_device_aware ? serial : "";
   const ToldHints before = told_hints_;
-  const auto take = [&](const std::string& named) {
-    const auto told = told_hints_.extract({client.identity, named});
+  HintTimes older;
+  for (const std::string& named : {camera, std::string()}) {  // without a name, it may have meant this camera
+    if (auto told = told_hints_.extract({client.identity, named})) older.merge(told.mapped());
     told_hints_.erase({static_cast<uint32_t>(client.identity), named});  // an older library's, from before
-    return told ? told.mapped() : HintTimes();
-  };
-  HintTimes older = take(camera);
-  older.merge(take(""));  // which may have meant this camera
+  }
   for (ClientHint& hint : hints) {
     if (!qm::Hints::setsFrameRate(hint.text)) continue;
     hint.turn = older.try_emplace(hint.text, hint.turn).first->second;
