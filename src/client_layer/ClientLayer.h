@@ -3,7 +3,6 @@
 #include <atomic>
 #include <map>
 #include <mutex>
-#include <set>
 #include <typeinfo>
 
 #include "client_layer/ClientConfig.h"
@@ -118,9 +117,6 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   /// False when a client asks something of too many cameras that were never there.
   bool accepts(ClientStatus& client, const std::string& serial) const;
   uint32_t count_subscribers(uint32_t device_id) const;
-  /// Whether somebody who gets events of the camera, from any of its models, is such a client.
-  template <typename Predicate>
-  bool any_subscriber(const DeviceRecord& device, Predicate wanted) const;
 
   /// The device of a client that doesn't tell devices apart: the newest that gives hands or could. While that
   /// isn't known yet of a newer one, the client keeps what it has. When none could, it's the newest.
@@ -133,8 +129,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   void grant_waiting();
 
   void follow_wishes();
-  Need find_need(const DeviceRecord& device) const;
-  void update_images_and_markers(DeviceRecord& device);
+  /// Tells the core layer what the device's clients need now.
+  void request_tracking(DeviceRecord& device);
   void update_hints(DeviceRecord& device);
   std::vector<ClientId> find_hinting(const DeviceRecord& device) const;
 

@@ -1,6 +1,7 @@
 // What the wishes of all clients make of the devices that there are.
 #include <algorithm>
 #include <iterator>
+#include <set>
 #include <utility>
 
 #include "HintResolver/Hints.h"
@@ -16,18 +17,6 @@ bool update(std::optional<T>& known, const T& value) {
 }
 
 }  // namespace
-
-template <typename Predicate>
-bool ClientLayer::any_subscriber(const DeviceRecord& device, Predicate wanted) const {
-  const auto is_such = [&](const ClientStatus& client) {
-    return std::any_of(client.devices.begin(), client.devices.end(), [&](uint32_t device_id) {
-      const DeviceRecord& used = devices_.at(device_id);
-      return used.camera_id() == device.camera_id() && wanted(client, used.info);
-    });
-  };
-  return std::any_of(clients_.begin(), clients_.end(),
-                     [&](const auto& entry) { return is_such(entry.second); });
-}
 
 std::optional<uint32_t> ClientLayer::choose_device(const ClientStatus& client) const {
   const bool has_one = !client.devices.empty() && devices_.count(client.devices.front()) != 0;
@@ -104,38 +93,34 @@ void ClientLayer::grant(uint32_t device_id, const CameraWish& wish) {
 void ClientLayer::follow_wishes() {
   for (auto& [id, client] : clients_) update_devices(id, client);
   grant_waiting();
-
-  for (auto& [id, device] : devices_) {
-    update_images_and_markers(device);
-    update_hints(device);  // before tracking starts, which would load a model without them
-    const Need need = find_need(device);
-    if (!update(device.need, need)) continue;
-    if (need == Need::Clients) core_layer_.PushInputEvent(std::make_shared<StartTracking>(id));
-    if (need == Need::Recordings) core_layer_.PushInputEvent(std::make_shared<TrackIfRecorded>(id));
-    if (need == Need::Nothing) core_layer_.PushInputEvent(std::make_shared<StopTracking>(id));
-  }
+  for (auto& [id, device] : devices_) request_tracking(device);
 }
 
-void ClientLayer::update_images_and_markers(DeviceRecord& device) {
-  const auto wants_images = [](const ClientStatus& client, const DeviceInfo& model) {
-    return client.images(model.serial_number);
-  };
-  const auto wants_markers = [](const ClientStatus& client, const DeviceInfo&) {
-    return client.fiducial_tracking;
-  };
-  const bool images = config_.images_allowed() && any_subscriber(device, wants_images);
-  const bool markers = any_subscriber(device, wants_markers);
+void ClientLayer::request_tracking(DeviceRecord& device) {
+  bool is_used = false, images = false, markers = false;
+  for (const auto& [id, client] : clients_) {
+    for (const uint32_t device_id : client.devices) {
+      const DeviceRecord& used = devices_.at(device_id);
+      if (used.camera_id() != device.camera_id()) continue;  // models may share a camera
+      is_used = true;
+      images |= client.images(used.info.serial_number);
+      markers |= client.fiducial_tracking;
+    }
+  }
+  images &= config_.images_allowed();
+  Need need = is_used ? Need::Clients : Need::Recordings;
+  if (paused_ || clients_.empty()) need = Need::Nothing;
 
-  auto request = std::make_shared<ConfigureTracking>(device.info.device_id);
+  const uint32_t id = device.info.device_id;
+  auto request = std::make_shared<ConfigureTracking>(id);
   if (update(device.images, images)) request->images_on = images;
   if (update(device.markers, markers)) request->fiducial_tracking = markers;
   if (request->images_on || request->fiducial_tracking) core_layer_.PushInputEvent(std::move(request));
-}
-
-ClientLayer::Need ClientLayer::find_need(const DeviceRecord& device) const {
-  if (paused_ || clients_.empty()) return Need::Nothing;
-  const bool is_used = any_subscriber(device, [](const ClientStatus&, const DeviceInfo&) { return true; });
-  return is_used ? Need::Clients : Need::Recordings;
+  update_hints(device);  // before tracking starts, which would load a model without them
+  if (!update(device.need, need)) return;
+  if (need == Need::Clients) core_layer_.PushInputEvent(std::make_shared<StartTracking>(id));
+  if (need == Need::Recordings) core_layer_.PushInputEvent(std::make_shared<TrackIfRecorded>(id));
+  if (need == Need::Nothing) core_layer_.PushInputEvent(std::make_shared<StopTracking>(id));
 }
 
 void ClientLayer::update_hints(DeviceRecord& device) {
