@@ -47,10 +47,9 @@ void ClientStatus::set_hints(const std::string& serial, std::vector<ClientHint> 
 std::optional<std::vector<ClientHint>> ClientStatus::take_common_hints(const std::string& serial,
                                                                        int64_t turn) {
   State& common = state("");
-  const bool is_newer = common.hints_turn > std::exchange(state(serial).hints_turn, turn);
-  common.hints_turn = 0;
-  auto hints = std::exchange(common.hints, {});
-  return is_newer ? std::optional(std::move(hints)) : std::nullopt;
+  const State old = std::exchange(common, State{common.images});
+  const bool is_newer = old.hints_turn > std::exchange(state(serial).hints_turn, turn);
+  return is_newer ? std::optional(old.hints) : std::nullopt;
 }
 
 /// Without those that it outdates, so that a client which repeats itself needs no more memory.
