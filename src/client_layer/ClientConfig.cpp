@@ -228,7 +228,7 @@ void ClientConfig::set_told_hints(const ToldHints& told) {
 
 void ClientConfig::save_configuration() {
   {
-    const std::lock_guard lock(cameras_mutex_);
+    const std::lock_guard lock(mutex_);
     if (std::exchange(cameras_changed_, false)) {
       Value cameras = store_.get<Value>(settings::kCameras.key, Value::Hash());
       for (const auto& [serial, camera] : cameras_)

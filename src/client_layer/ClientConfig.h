@@ -77,7 +77,7 @@ class ClientConfig {
 
   /// By serial number. One without settings of its own has the defaults.
   Camera camera(const std::string& serial) const {
-    const std::lock_guard lock(cameras_mutex_);
+    const std::lock_guard lock(mutex_);
     const auto found = cameras_.find(serial);
     return found == cameras_.end() ? defaults_ : found->second;
   }
@@ -125,7 +125,7 @@ class ClientConfig {
   template <typename T>
   void change_camera(const std::string& serial, T Camera::*setting, const T& value) {
     if (camera(serial).*setting == value) return;
-    const std::lock_guard lock(cameras_mutex_);
+    const std::lock_guard lock(mutex_);
     cameras_.try_emplace(serial, defaults_).first->second.*setting = value;
     cameras_changed_ |= is_saved(serial);
   }
@@ -141,11 +141,9 @@ class ClientConfig {
   std::vector<std::string> default_hints_;
   std::vector<std::string> mandatory_hints_;
 
-  mutable std::mutex cameras_mutex_;  // held for moments only; guards the next two
+  mutable std::mutex mutex_;  // held for moments only; guards all below
   std::map<std::string, Camera> cameras_;
   bool cameras_changed_ = false;  ///< since the store has got them
-
-  std::mutex mutex_;  // held for moments only; guards all below
   bool save_requested_ = false;
   bool stopping_ = false;
 
