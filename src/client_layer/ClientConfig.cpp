@@ -201,9 +201,9 @@ void ClientConfig::set_fps(const std::string& serial, double fps) {
   change_camera(serial, &Camera::hints_before_fps, std::optional(hints));
 }
 
-bool ClientConfig::is_newer_than_fps(const std::string& serial, const std::string& hint) const {
-  const auto older = camera(serial).hints_before_fps;
-  return older && std::find(older->begin(), older->end(), hint) == older->end();
+bool ClientConfig::Camera::has_fps_since(const std::string& hint) const {
+  const auto& older = hints_before_fps;
+  return fps && (!older || std::find(older->begin(), older->end(), hint) != older->end());
 }
 
 ToldHints ClientConfig::told_hints() const {
@@ -228,7 +228,7 @@ void ClientConfig::set_told_hints(const ToldHints& told) {
 
 void ClientConfig::save_configuration() {
   {
-    const std::lock_guard lock(cameras_mutex_);
+    const std::lock_guard lock(mutex_);
     if (std::exchange(cameras_changed_, false)) {
       Value cameras = store_.get<Value>(settings::kCameras.key, Value::Hash());
       for (const auto& [serial, camera] : cameras_)

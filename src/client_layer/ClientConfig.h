@@ -5,13 +5,13 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "DataStructures/CameraOrientation.h"
 #include "DataStructures/MaskConfig.h"
 #include "DataStructures/TrackingMode.h"
 #include "Metrics/Clock.h"
-#include "client_layer/ClientStatus.h"
 #include "config/AutoExposureSetting.h"
 #include "config/Config.h"
 #include "platform/Thread.h"
@@ -61,28 +61,34 @@ class ClientConfig {
   /// Refuses what isn't finite and above 0.
   bool set_hand_scale_factor(float factor);
 
-  // Cameras, by serial number. One without settings of its own has the defaults.
-  CameraOrientation camera_orientation(const std::string& serial) const { return camera(serial).orientation; }
+  /// What is set for a camera. Times are those of `GetNowMicroseconds`.
+  struct Camera {
+    /// Whether a hint of the settings is older than the frame rate.
+    bool has_fps_since(const std::string& hint) const;
+
+    CameraOrientation orientation = CameraOrientation::FixedNormal;
+    MaskConfig mask;
+    std::optional<TrackingMode> tracking_mode;
+    int64_t tracking_mode_time = settings::kTrackingModeTime.fallback;  ///< when it was told
+    std::optional<double> fps;                                          ///< the device's own without one
+    int64_t fps_time = -1;                                              ///< without one, all hints are newer
+    std::optional<std::vector<std::string>> hints_before_fps;           ///< that stood in the settings
+  };
+
+  /// By serial number. One without settings of its own has the defaults.
+  Camera camera(const std::string& serial) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = cameras_.find(serial);
+    return found == cameras_.end() ? defaults_ : found->second;
+  }
   void set_camera_orientation(const std::string& serial, CameraOrientation orientation) {
     change_camera(serial, &Camera::orientation, orientation);
   }
-  MaskConfig image_mask(const std::string& serial) const { return camera(serial).mask; }
   void set_image_mask(const std::string& serial, const MaskConfig& mask) {
     change_camera(serial, &Camera::mask, mask);
   }
-
-  std::optional<double> fps(const std::string& serial) const { return camera(serial).fps; }
-  /// When that was told, as `GetNowMicroseconds` counts.
-  int64_t fps_time(const std::string& serial) const { return camera(serial).fps_time; }
   void set_fps(const std::string& serial, double fps);
-  /// Whether a hint of the settings has come after that.
-  bool is_newer_than_fps(const std::string& serial, const std::string& hint) const;
-
-  // The same; these are saved in the background.
-  std::optional<TrackingMode> tracking_mode(const std::string& serial) const {
-    return camera(serial).tracking_mode;
-  }
-  int64_t tracking_mode_time(const std::string& serial) const { return camera(serial).tracking_mode_time; }
+  /// Saved in the background.
   void set_tracking_mode(const std::string& serial, TrackingMode mode, int64_t time);
 
   /// For the next start of the service; saved in the background.
@@ -95,16 +101,6 @@ class ClientConfig {
   const std::vector<std::string>& mandatory_hints() const { return mandatory_hints_; }
 
  private:
-  struct Camera {
-    CameraOrientation orientation = CameraOrientation::FixedNormal;
-    MaskConfig mask;
-    std::optional<TrackingMode> tracking_mode;
-    int64_t tracking_mode_time = settings::kTrackingModeTime.fallback;
-    std::optional<double> fps;                                 ///< the device's own without one
-    int64_t fps_time = -1;                                     ///< without one, all hints are newer
-    std::optional<std::vector<std::string>> hints_before_fps;  ///< that stood in the settings
-  };
-
   /// A camera in the settings. Members that nobody knows stay in `entry`.
   static Camera read_camera(const Value& entry);
   static void write_camera(const Camera& camera, Value& entry);
@@ -126,15 +122,10 @@ class ClientConfig {
   static bool is_saved(const std::string& serial) {
     return serial.rfind(settings::kPlaybackSerialNumber, 0) != 0;
   }
-  Camera camera(const std::string& serial) const {
-    const std::lock_guard lock(cameras_mutex_);
-    const auto found = cameras_.find(serial);
-    return found == cameras_.end() ? defaults_ : found->second;
-  }
   template <typename T>
   void change_camera(const std::string& serial, T Camera::*setting, const T& value) {
     if (camera(serial).*setting == value) return;
-    const std::lock_guard lock(cameras_mutex_);
+    const std::lock_guard lock(mutex_);
     cameras_.try_emplace(serial, defaults_).first->second.*setting = value;
     cameras_changed_ |= is_saved(serial);
   }
@@ -150,11 +141,9 @@ class ClientConfig {
   std::vector<std::string> default_hints_;
   std::vector<std::string> mandatory_hints_;
 
-  mutable std::mutex cameras_mutex_;  // held for moments only; guards the next two
+  mutable std::mutex mutex_;  // held for moments only; guards all below
   std::map<std::string, Camera> cameras_;
   bool cameras_changed_ = false;  ///< since the store has got them
-
-  std::mutex mutex_;  // held for moments only; guards all below
   bool save_requested_ = false;
   bool stopping_ = false;
 

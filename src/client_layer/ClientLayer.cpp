@@ -115,10 +115,6 @@ void ClientLayer::dispatch(const Event& event) {
 
 // ---- Devices ----
 
-bool ClientLayer::Client::isSubscribedTo(uint32_t device_id) const {
-  return std::find(devices.begin(), devices.end(), device_id) != devices.end();
-}
-
 const std::string& ClientLayer::DeviceRecord::camera_serial() const {
   return info.camera ? info.camera->serial_number : info.serial_number;
 }
@@ -146,24 +142,19 @@ std::optional<uint32_t> ClientLayer::find_device(const std::string& serial) cons
   return std::nullopt;
 }
 
-std::vector<DeviceInfo> ClientLayer::alter_device_info_list(const ClientStatus& status) const {
-  const std::string& headset = status.get_host_device_name();
+void ClientLayer::send_device_list(ClientId client_id, const ClientStatus& client) {
   std::vector<DeviceInfo> list;
   for (const auto& [id, device] : devices_) {
     DeviceInfo& info = list.emplace_back(device.info);
-    if (info.device_transform_is_set || headset.empty()) continue;
+    if (info.device_transform_is_set || client.headset.empty()) continue;
 
-    if (const auto transform = qm::DefaultDeviceTransform(headset, info.device_hardware))
+    if (const auto transform = qm::DefaultDeviceTransform(client.headset, info.device_hardware))
       info.transforms.deviceTransform = *transform;
     else
-      VESK_LOG_INFO(console, "No default device transform available for {}", headset);
+      VESK_LOG_INFO(console, "No default device transform available for {}", client.headset);
   }
-  return list;
-}
-
-void ClientLayer::send_device_list(ClientId client_id, const ClientStatus& status) {
-  output_queue_.push(std::make_shared<ClientDeviceList>(
-      client_id, convert_device_list(status.origin, alter_device_info_list(status))));
+  output_queue_.push(
+      std::make_shared<ClientDeviceList>(client_id, convert_device_list(client.origin, std::move(list))));
 }
 
 std::vector<DeviceSummary> ClientLayer::get_devices() const {
@@ -273,7 +264,7 @@ void ClientLayer::set_model_evaluation_paused(bool paused) {
 MaskConfig ClientLayer::get_image_mask(uint32_t device_id) const {
   const std::lock_guard lock(mutex_);
   const DeviceRecord* device = find_device(device_id);
-  return device ? config_.image_mask(device->camera_serial()) : MaskConfig();
+  return device ? config_.camera(device->camera_serial()).mask : MaskConfig();
 }
 
 void ClientLayer::set_image_mask(uint32_t device_id, const MaskConfig& mask) {

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <map>
 #include <mutex>
-#include <set>
 #include <typeinfo>
 
 #include "client_layer/ClientConfig.h"
@@ -80,16 +79,6 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   void process(const CoreTrackingEvent& event) override;
   void process(const CoreCalibEvent& event) override;
 
-  struct Client {
-    ClientStatus status;
-    uint64_t identity;                         ///< that it has again when it comes back
-    std::set<std::string> subscriptions = {};  ///< serial numbers, if it tells devices apart
-    std::vector<uint32_t> devices = {};        ///< whose events it gets, the oldest subscription first
-    uint32_t told_policy = 0;                  ///< the `PolicyFlag` bits that it has heard or told last
-
-    bool isSubscribedTo(uint32_t device_id) const;
-  };
-
   /// What a camera is needed for.
   enum class Need { Nothing, Recordings, Clients };
 
@@ -119,48 +108,44 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
 
   // Everything below is called with the mutex held.
 
-  Client* find_client(ClientId client_id);
+  ClientStatus* find_client(ClientId client_id);
   /// One of its models for a camera that runs several.
   const DeviceRecord* find_device(uint32_t device_id) const;
   std::optional<uint32_t> find_device(const std::string& serial) const;
   /// The client's device with that serial number, or its first one when that is empty.
-  std::optional<uint32_t> find_subscription(const Client& client, const std::string& serial) const;
+  std::optional<uint32_t> find_subscription(const ClientStatus& client, const std::string& serial) const;
   /// False when a client asks something of too many cameras that were never there.
-  bool accepts(Client& client, const std::string& serial) const;
+  bool accepts(ClientStatus& client, const std::string& serial) const;
   uint32_t count_subscribers(uint32_t device_id) const;
-  /// Whether somebody who gets events of the camera, from any of its models, is such a client.
-  template <typename Predicate>
-  bool any_subscriber(const DeviceRecord& device, Predicate wanted) const;
 
   /// The device of a client that doesn't tell devices apart: the newest that gives hands or could. While that
   /// isn't known yet of a newer one, the client keeps what it has. When none could, it's the newest.
-  std::optional<uint32_t> choose_device(const Client& client) const;
+  std::optional<uint32_t> choose_device(const ClientStatus& client) const;
   /// Gives a client the devices that it is to have, and tells it their policies.
-  void update_devices(ClientId client_id, Client& client);
+  void update_devices(ClientId client_id, ClientStatus& client);
   /// Does what a client wants of its device, unless somebody has wanted something else since.
   void grant(uint32_t device_id, const CameraWish& wish);
   /// Does what clients have wanted of devices that they have got since.
   void grant_waiting();
 
   void follow_wishes();
-  Need find_need(const DeviceRecord& device) const;
-  void update_images_and_markers(DeviceRecord& device);
+  /// Tells the core layer what the device's clients need now.
+  void request_tracking(DeviceRecord& device);
   void update_hints(DeviceRecord& device);
   std::vector<ClientId> find_hinting(const DeviceRecord& device) const;
 
   /// Those that the client only repeats stay as old as they are, also after a lost connection or a restart.
-  void set_hints(Client& client, const std::string& serial, std::vector<ClientHint> hints, int64_t turn);
+  void set_hints(ClientStatus& client, const std::string& serial, std::vector<ClientHint> hints,
+                 int64_t turn);
 
   /// Without a device, what holds for all.
   void send_policy_flags(ClientId client_id, std::optional<uint32_t> device_id);
-  uint32_t pause_resume_flag() const;
 
   /// Tells the device's clients what is new for them.
   void update_tracking_mode(DeviceRecord& device, TrackingMode mode);
   void configure_new_device(DeviceRecord& device);
   /// The devices as the client's headset carries them.
-  std::vector<DeviceInfo> alter_device_info_list(const ClientStatus& status) const;
-  void send_device_list(ClientId client_id, const ClientStatus& status);
+  void send_device_list(ClientId client_id, const ClientStatus& client);
 
   /// The device that a report is about. Logs when it isn't listed; the report is then worth nothing.
   const DeviceRecord* find_reporter(uint32_t device_id, const char* report) const;
@@ -187,12 +172,11 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   ClientConfig config_;
 
   mutable std::mutex mutex_;  // guards the tables below; taken before any other lock, never held for long
-  std::map<ClientId, Client> clients_;
+  std::map<ClientId, ClientStatus> clients_;
   std::map<uint32_t, DeviceRecord> devices_;
   /// All that were ever there, by serial number, with the thresholds that were told last.
   std::map<std::string, CameraWish> cameras_;
-  bool paused_;  ///< for everybody, by the setting or by a client
-  const int64_t start_time_ = GetNowMicroseconds();
+  bool paused_;                                  ///< for everybody, by the setting or by a client
   ToldHints told_hints_ = config_.told_hints();  ///< also of clients that may come back
 
   std::atomic<bool> failed_ = false;

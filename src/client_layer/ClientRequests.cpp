@@ -16,9 +16,7 @@ constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFla
 }  // namespace
 
 void ClientLayer::process(const ClientConnected& event) {
-  const auto origin = event.device_center_origin ? ClientOrigin::DeviceCenter : ClientOrigin::PrimaryCamera;
-  const Client client{{event.multi_device_aware, event.fiducial_tracking, origin}, event.identity};
-  clients_.try_emplace(event.client_id, client);
+  clients_.try_emplace(event.client_id, event);
   // After a restart, an older library's client may be any of its program's.
   for (const auto& [teller, times] : ToldHints(told_hints_))
     if (teller.first == static_cast<uint32_t>(event.identity))
@@ -29,21 +27,21 @@ void ClientLayer::process(const ClientDisconnected& event) {
   clients_.erase(event.client_id);
   // A client's pause ends with the last of those whom it could have been meant for.
   const bool is_anybody_left = std::any_of(clients_.begin(), clients_.end(), [](const auto& entry) {
-    return !entry.second.status.multi_device_aware || !entry.second.devices.empty();
+    return !entry.second.multi_device_aware || !entry.second.devices.empty();
   });
   if (!is_anybody_left) paused_ = config_.is_paused();
 }
 
 void ClientLayer::process(const HeadsetNameUpdate& event) {
-  if (Client* client = find_client(event.client_id))
-    client->status.set_host_device_name(event.name);
+  if (ClientStatus* client = find_client(event.client_id))
+    client->headset = event.name;
   else
     VESK_LOG_ERROR(console, "Failed attempt to set host device name.");
 }
 
 void ClientLayer::process(const DeviceListQuery& event) {
-  if (const Client* client = find_client(event.client_id))
-    send_device_list(event.client_id, client->status);
+  if (const ClientStatus* client = find_client(event.client_id))
+    send_device_list(event.client_id, *client);
   else
     VESK_LOG_ERROR(console, "DeviceListQuery recieved from client with no requested origin");
 }
@@ -55,20 +53,20 @@ void ClientLayer::process(const PauseUpdate& event) {
 // ---- Subscriptions ----
 
 void ClientLayer::process(const DeviceSubscriptions& event) {
-  Client* client = find_client(event.client_id);
-  if (!client || !client->status.multi_device_aware) return;
+  ClientStatus* client = find_client(event.client_id);
+  if (!client || !client->multi_device_aware) return;
 
   const std::set<std::string> old = std::exchange(client->subscriptions, {});
   for (const std::string& serial : event.serials)
     if (find_device(serial) && client->subscriptions.insert(serial).second && old.count(serial) == 0)
-      if (auto hints = client->status.take_common_hints(serial, event.time))
+      if (auto hints = client->take_common_hints(serial, event.time))
         set_hints(*client, serial, std::move(*hints), event.time);
 }
 
 // ---- Policies ----
 
 void ClientLayer::process(const LegacyPolicyFlagUpdate& event) {
-  Client* client = find_client(event.client_id);
+  ClientStatus* client = find_client(event.client_id);
   if (!client) return;
   // A mode that it only repeats is no wish. Images are, so that it always gets an answer.
   const bool same_mode = ((event.policy ^ client->told_policy) & kModes) == 0;
@@ -81,11 +79,10 @@ void ClientLayer::process(const PolicyFlagUpdate& event) {
   const uint32_t set = event.set_flags;
   const uint32_t clear = event.clear_flags;
   const std::string serial = event.serial.value_or("");
-  Client* client = find_client(event.client_id);
+  ClientStatus* client = find_client(event.client_id);
   if (!client || (set & clear) != 0 || !accepts(*client, serial)) return;
-  ClientStatus& status = client->status;
   const bool changes_images = ((set | clear) & eVeskPolicyFlag_Images) != 0;
-  if (changes_images) status.set_images(serial, (set & eVeskPolicyFlag_Images) != 0);
+  if (changes_images) client->set_images(serial, (set & eVeskPolicyFlag_Images) != 0);
 
   const CameraWish wish{event.time, serial, set & kModes, clear & kModes};
   const bool changes_mode = (wish.set_flags | wish.clear_flags) != 0;
@@ -101,30 +98,30 @@ void ClientLayer::process(const PolicyFlagUpdate& event) {
     send_policy_flags(event.client_id, subscribed);
   }
 
-  if (changes_mode && !find_subscription(*client, serial)) status.keep_waiting(wish);
+  if (changes_mode && !find_subscription(*client, serial)) client->keep_waiting(wish);
 
   // A new tracking mode is answered when the device has taken it over, and all else about a device that isn't
   // there when the client gets it.
   const std::optional<uint32_t> device_id = find_device(serial);
-  if (changes_images && !status.multi_device_aware)
+  if (changes_images && !client->multi_device_aware)
     send_policy_flags(event.client_id, std::nullopt);
   else if ((changes_images || (set | clear) == 0) && (serial.empty() || device_id))
     send_policy_flags(event.client_id, device_id);
 }
 
 void ClientLayer::send_policy_flags(ClientId client_id, std::optional<uint32_t> device_id) {
-  Client& client = clients_.at(client_id);
-  const bool is_aware = client.status.multi_device_aware;
+  ClientStatus& client = clients_.at(client_id);
+  const bool is_aware = client.multi_device_aware;
   if (!device_id && !is_aware && !client.devices.empty()) device_id = client.devices.front();
 
-  uint32_t flags = pause_resume_flag();
+  uint32_t flags = config_.pause_resume_allowed() ? eVeskPolicyFlag_AllowPauseResume : 0;
   std::string serial;
   if (device_id) {
     const DeviceInfo& device = devices_.at(*device_id).info;
     flags |= PolicyFlagOf(device.tracking_mode);
     serial = device.serial_number;
   }
-  if (client.status.images(serial)) flags |= eVeskPolicyFlag_Images;
+  if (client.images(serial)) flags |= eVeskPolicyFlag_Images;
   client.told_policy = flags;
 
   const bool names_device = device_id && (is_aware || !client.isSubscribedTo(*device_id));
@@ -132,14 +129,10 @@ void ClientLayer::send_policy_flags(ClientId client_id, std::optional<uint32_t> 
       client_id, flags, names_device ? std::optional(serial) : std::nullopt));
 }
 
-uint32_t ClientLayer::pause_resume_flag() const {
-  return config_.pause_resume_allowed() ? eVeskPolicyFlag_AllowPauseResume : eVeskPolicyFlag_Default;
-}
-
 // ---- Hints and thresholds ----
 
 void ClientLayer::process(const DeviceHintsUpdate& event) {
-  Client* client = find_client(event.client_id);
+  ClientStatus* client = find_client(event.client_id);
   if (!client) {
     VESK_LOG_ERROR(console, "Failed attempt to update hints: client {} doesn't exist.", event.client_id);
     return;
@@ -156,24 +149,22 @@ void ClientLayer::process(const DeviceHintsUpdate& event) {
   set_hints(*client, serial, std::move(hints), event.time);
 }
 
-void ClientLayer::set_hints(Client& client, const std::string& serial, std::vector<ClientHint> hints,
+void ClientLayer::set_hints(ClientStatus& client, const std::string& serial, std::vector<ClientHint> hints,
                             int64_t turn) {
   constexpr size_t kMost = 100;
-  const std::string camera = client.status.multi_device_aware ? serial : "";
+  const std::string camera = client.multi_device_aware ? serial : "";
   const ToldHints before = told_hints_;
-  const auto take = [&](const std::string& named) {
-    const auto told = told_hints_.extract({client.identity, named});
+  HintTimes older;
+  for (const std::string& named : {camera, std::string()}) {  // without a name, it may have meant this camera
+    if (auto told = told_hints_.extract({client.identity, named})) older.merge(told.mapped());
     told_hints_.erase({static_cast<uint32_t>(client.identity), named});  // an older library's, from before
-    return told ? told.mapped() : HintTimes();
-  };
-  HintTimes older = take(camera);
-  older.merge(take(""));  // which may have meant this camera
+  }
   for (ClientHint& hint : hints) {
     if (!qm::Hints::setsFrameRate(hint.text)) continue;
     hint.turn = older.try_emplace(hint.text, hint.turn).first->second;
     told_hints_[{client.identity, camera}][hint.text] = hint.turn;
   }
-  client.status.set_hints(serial, std::move(hints), turn);
+  client.set_hints(serial, std::move(hints), turn);
 
   const auto absent = std::find_if(told_hints_.begin(), told_hints_.end(), [this](const auto& told) {
     return std::none_of(clients_.begin(), clients_.end(),
@@ -184,7 +175,7 @@ void ClientLayer::set_hints(Client& client, const std::string& serial, std::vect
 }
 
 void ClientLayer::process(const ClassifierThresholdsUpdate& event) {
-  Client* client = find_client(event.client_id);
+  ClientStatus* client = find_client(event.client_id);
   if (!client) {
     VESK_LOG_ERROR(console, "Failed attempt to update threshold: client {} doesn't exist.", event.client_id);
     return;
@@ -195,21 +186,26 @@ void ClientLayer::process(const ClassifierThresholdsUpdate& event) {
   if (const auto device_id = find_subscription(*client, serial))
     grant(*device_id, wish);
   else
-    client->status.keep_waiting(wish);
+    client->keep_waiting(wish);
 }
 
-ClientLayer::Client* ClientLayer::find_client(ClientId client_id) {
+ClientStatus* ClientLayer::find_client(ClientId client_id) {
   const auto found = clients_.find(client_id);
   return found == clients_.end() ? nullptr : &found->second;
 }
 
-bool ClientLayer::accepts(Client& client, const std::string& serial) const {
-  if (serial.empty() || cameras_.count(serial) != 0 || client.status.accept_unseen(serial)) return true;
+bool ClientLayer::accepts(ClientStatus& client, const std::string& serial) const {
+  constexpr size_t kMost = 10, kLongest = 100;
+  const auto is_printable = [](char c) { return c >= ' ' && c <= '~'; };
+  if (serial.empty() || cameras_.count(serial) != 0 || client.unseen.count(serial) != 0) return true;
+  if (client.unseen.size() < kMost && serial.size() <= kLongest &&
+      std::all_of(serial.begin(), serial.end(), is_printable))
+    return client.unseen.insert(serial).second;
   VESK_LOG_INFO(console, "Discarding a request for one more unknown device (serial: {})", serial);
   return false;
 }
 
-std::optional<uint32_t> ClientLayer::find_subscription(const Client& client,
+std::optional<uint32_t> ClientLayer::find_subscription(const ClientStatus& client,
                                                        const std::string& serial) const {
   for (const uint32_t device_id : client.devices)
     if (serial.empty() || devices_.at(device_id).info.serial_number == serial) return device_id;

@@ -19,6 +19,10 @@ TrackingMode CameraWish::tracking_mode(TrackingMode present) const {
   return TrackingMode::Desktop;
 }
 
+bool ClientStatus::isSubscribedTo(uint32_t device_id) const {
+  return std::find(devices.begin(), devices.end(), device_id) != devices.end();
+}
+
 const ClientStatus::State& ClientStatus::state(const std::string& serial) const {
   const auto found = states_.find(serial);
   return found == states_.end() ? states_.at("") : found->second;
@@ -43,10 +47,9 @@ void ClientStatus::set_hints(const std::string& serial, std::vector<ClientHint> 
 std::optional<std::vector<ClientHint>> ClientStatus::take_common_hints(const std::string& serial,
                                                                        int64_t turn) {
   State& common = state("");
-  const bool is_newer = common.hints_turn > std::exchange(state(serial).hints_turn, turn);
-  common.hints_turn = 0;
-  auto hints = std::exchange(common.hints, {});
-  return is_newer ? std::optional(std::move(hints)) : std::nullopt;
+  const State old = std::exchange(common, State{common.images});
+  const bool is_newer = old.hints_turn > std::exchange(state(serial).hints_turn, turn);
+  return is_newer ? std::optional(old.hints) : std::nullopt;
 }
 
 /// Without those that it outdates, so that a client which repeats itself needs no more memory.
@@ -67,13 +70,6 @@ std::vector<CameraWish> ClientStatus::take_waiting(const std::string& serial) {
   std::vector<CameraWish> wishes(taken, waiting_.end());
   waiting_.erase(taken, waiting_.end());
   return wishes;
-}
-
-bool ClientStatus::accept_unseen(const std::string& serial) {
-  constexpr size_t kMost = 10, kLongest = 100;
-  const auto is_printable = [](char c) { return c >= ' ' && c <= '~'; };
-  if (serial.size() > kLongest || !std::all_of(serial.begin(), serial.end(), is_printable)) return false;
-  return unseen_.count(serial) != 0 || (unseen_.size() < kMost && unseen_.insert(serial).second);
 }
 
 }  // namespace vesk

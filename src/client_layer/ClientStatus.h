@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "DataStructures/TrackingMode.h"
+#include "client_layer/events/ClientEvents.h"
 
 namespace vesk {
 
@@ -40,19 +41,30 @@ struct ClientHint {
   int64_t turn = 0;
 };
 
-/// What one client has told of itself, and what it wants of the cameras.
+/// What one client has told of itself, what it wants of the cameras, and which it has.
 ///
 /// Kept from the client's connection to its end. Cameras go by their serial numbers, whether they are there
 /// or not. Images and hints are the client's own. One that doesn't tell cameras apart wants the same of all;
 /// for others, an empty serial number stands for those that they haven't named or used yet.
 class ClientStatus {
  public:
-  ClientStatus(bool multi_device_aware, bool fiducial_tracking, ClientOrigin origin)
-      : multi_device_aware(multi_device_aware), fiducial_tracking(fiducial_tracking), origin(origin) {}
+  explicit ClientStatus(const ClientConnected& event)
+      : multi_device_aware(event.multi_device_aware),
+        fiducial_tracking(event.fiducial_tracking),
+        origin(event.device_center_origin ? ClientOrigin::DeviceCenter : ClientOrigin::PrimaryCamera),
+        identity(event.identity) {}
 
   const bool multi_device_aware;
   const bool fiducial_tracking;
   const ClientOrigin origin;
+  const uint64_t identity;              ///< that it has again when it comes back
+  std::string headset;                  ///< that it runs on; empty when it hasn't said
+  std::set<std::string> subscriptions;  ///< serial numbers, if it tells devices apart
+  std::vector<uint32_t> devices;        ///< whose events it gets, the oldest subscription first
+  std::set<std::string> unseen;         ///< cameras that it has named before they came
+  uint32_t told_policy = 0;             ///< the `PolicyFlag` bits that it has heard or told last
+
+  bool isSubscribedTo(uint32_t device_id) const;
 
   bool images(const std::string& serial) const { return state(serial).images; }
   void set_images(const std::string& serial, bool wanted);
@@ -64,17 +76,10 @@ class ClientStatus {
   /// The client subscribes to the camera. Gives what it has hinted since without naming one, if anything.
   std::optional<std::vector<ClientHint>> take_common_hints(const std::string& serial, int64_t turn);
 
-  /// Of the headset that the client runs on; empty when it hasn't said.
-  const std::string& get_host_device_name() const { return host_device_name_; }
-  void set_host_device_name(std::string name) { host_device_name_ = std::move(name); }
-
   /// Keeps a wish until the client gets the camera.
   void keep_waiting(CameraWish wish);
   /// The client gets the camera: all that has waited for it, the oldest wish first.
   std::vector<CameraWish> take_waiting(const std::string& serial);
-
-  /// False when the client has named too many cameras that were never there: it may invent them.
-  bool accept_unseen(const std::string& serial);
 
  private:
   struct State {
@@ -88,8 +93,6 @@ class ClientStatus {
 
   std::map<std::string, State> states_{{"", {}}};
   std::vector<CameraWish> waiting_;
-  std::set<std::string> unseen_;
-  std::string host_device_name_;
 };
 
 }  // namespace vesk

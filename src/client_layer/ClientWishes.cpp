@@ -1,6 +1,7 @@
 // What the wishes of all clients make of the devices that there are.
 #include <algorithm>
 #include <iterator>
+#include <set>
 #include <utility>
 
 #include "HintResolver/Hints.h"
@@ -17,19 +18,7 @@ bool update(std::optional<T>& known, const T& value) {
 
 }  // namespace
 
-template <typename Predicate>
-bool ClientLayer::any_subscriber(const DeviceRecord& device, Predicate wanted) const {
-  const auto is_such = [&](const Client& client) {
-    return std::any_of(client.devices.begin(), client.devices.end(), [&](uint32_t device_id) {
-      const DeviceRecord& used = devices_.at(device_id);
-      return used.camera_id() == device.camera_id() && wanted(client.status, used.info);
-    });
-  };
-  return std::any_of(clients_.begin(), clients_.end(),
-                     [&](const auto& entry) { return is_such(entry.second); });
-}
-
-std::optional<uint32_t> ClientLayer::choose_device(const Client& client) const {
+std::optional<uint32_t> ClientLayer::choose_device(const ClientStatus& client) const {
   const bool has_one = !client.devices.empty() && devices_.count(client.devices.front()) != 0;
   for (auto device = devices_.rbegin(); device != devices_.rend(); ++device) {
     const std::optional<bool> can_track = device->second.info.can_track;
@@ -40,9 +29,9 @@ std::optional<uint32_t> ClientLayer::choose_device(const Client& client) const {
   return devices_.rbegin()->first;
 }
 
-void ClientLayer::update_devices(ClientId client_id, Client& client) {
+void ClientLayer::update_devices(ClientId client_id, ClientStatus& client) {
   std::set<uint32_t> wanted;
-  if (client.status.multi_device_aware) {
+  if (client.multi_device_aware) {
     for (const std::string& serial : std::set<std::string>(client.subscriptions)) {
       if (const auto device_id = find_device(serial))
         wanted.insert(*device_id);
@@ -68,7 +57,7 @@ void ClientLayer::grant_waiting() {
     for (const uint32_t device_id : client.devices) {
       const DeviceInfo& device = devices_.at(device_id).info;
       if (device.camera) continue;  // what runs several models takes none
-      for (CameraWish& wish : client.status.take_waiting(device.serial_number))
+      for (CameraWish& wish : client.take_waiting(device.serial_number))
         wishes.emplace_back(device_id, std::move(wish));
     }
   }
@@ -82,8 +71,8 @@ void ClientLayer::grant(uint32_t device_id, const CameraWish& wish) {
   const std::string& serial = device.info.serial_number;
   CameraWish& last_thresholds = cameras_[serial];
   const TrackingMode mode = wish.tracking_mode(device.tracking_mode);
-  const bool sets_mode =
-      wish.turn >= config_.tracking_mode_time(serial) && (mode != device.tracking_mode || wish.names_mode());
+  const bool sets_mode = wish.turn >= config_.camera(serial).tracking_mode_time &&
+                         (mode != device.tracking_mode || wish.names_mode());
   const bool sets_thresholds = wish.thresholds && wish.turn >= last_thresholds.turn;
 
   if (sets_mode) config_.set_tracking_mode(serial, mode, wish.turn);
@@ -104,38 +93,34 @@ void ClientLayer::grant(uint32_t device_id, const CameraWish& wish) {
 void ClientLayer::follow_wishes() {
   for (auto& [id, client] : clients_) update_devices(id, client);
   grant_waiting();
-
-  for (auto& [id, device] : devices_) {
-    update_images_and_markers(device);
-    update_hints(device);  // before tracking starts, which would load a model without them
-    const Need need = find_need(device);
-    if (!update(device.need, need)) continue;
-    if (need == Need::Clients) core_layer_.PushInputEvent(std::make_shared<StartTracking>(id));
-    if (need == Need::Recordings) core_layer_.PushInputEvent(std::make_shared<TrackIfRecorded>(id));
-    if (need == Need::Nothing) core_layer_.PushInputEvent(std::make_shared<StopTracking>(id));
-  }
+  for (auto& [id, device] : devices_) request_tracking(device);
 }
 
-void ClientLayer::update_images_and_markers(DeviceRecord& device) {
-  const auto wants_images = [](const ClientStatus& status, const DeviceInfo& model) {
-    return status.images(model.serial_number);
-  };
-  const auto wants_markers = [](const ClientStatus& status, const DeviceInfo&) {
-    return status.fiducial_tracking;
-  };
-  const bool images = config_.images_allowed() && any_subscriber(device, wants_images);
-  const bool markers = any_subscriber(device, wants_markers);
+void ClientLayer::request_tracking(DeviceRecord& device) {
+  bool is_used = false, images = false, markers = false;
+  for (const auto& [id, client] : clients_) {
+    for (const uint32_t device_id : client.devices) {
+      const DeviceRecord& used = devices_.at(device_id);
+      if (used.camera_id() != device.camera_id()) continue;  // models may share a camera
+      is_used = true;
+      images |= client.images(used.info.serial_number);
+      markers |= client.fiducial_tracking;
+    }
+  }
+  images &= config_.images_allowed();
+  Need need = is_used ? Need::Clients : Need::Recordings;
+  if (paused_ || clients_.empty()) need = Need::Nothing;
 
-  auto request = std::make_shared<ConfigureTracking>(device.info.device_id);
+  const uint32_t id = device.info.device_id;
+  auto request = std::make_shared<ConfigureTracking>(id);
   if (update(device.images, images)) request->images_on = images;
   if (update(device.markers, markers)) request->fiducial_tracking = markers;
   if (request->images_on || request->fiducial_tracking) core_layer_.PushInputEvent(std::move(request));
-}
-
-ClientLayer::Need ClientLayer::find_need(const DeviceRecord& device) const {
-  if (paused_ || clients_.empty()) return Need::Nothing;
-  const bool is_used = any_subscriber(device, [](const ClientStatus&, const DeviceInfo&) { return true; });
-  return is_used ? Need::Clients : Need::Recordings;
+  update_hints(device);  // before tracking starts, which would load a model without them
+  if (!update(device.need, need)) return;
+  if (need == Need::Clients) core_layer_.PushInputEvent(std::make_shared<StartTracking>(id));
+  if (need == Need::Recordings) core_layer_.PushInputEvent(std::make_shared<TrackIfRecorded>(id));
+  if (need == Need::Nothing) core_layer_.PushInputEvent(std::make_shared<StopTracking>(id));
 }
 
 void ClientLayer::update_hints(DeviceRecord& device) {
@@ -145,21 +130,18 @@ void ClientLayer::update_hints(DeviceRecord& device) {
   if (device.hinting == old && count_subscribers(device.info.device_id) == 0) return;
 
   const std::string& serial = device.info.serial_number;
-  const int64_t fps_time = config_.fps_time(serial);
+  const ClientConfig::Camera camera = config_.camera(serial);
   DeviceHints hints;
-  const auto add = [&](const ClientHint& hint) {
-    hints.requested.push_back(hint.text);
-    const bool is_overruled = hint.turn <= fps_time && qm::Hints::setsFrameRate(hint.text);
-    if (!is_overruled) hints.valid.push_back(hint.text);
+  const auto add = [&](const std::string& hint, bool has_fps_since) {
+    hints.requested.push_back(hint);
+    if (!has_fps_since || !qm::Hints::setsFrameRate(hint)) hints.valid.push_back(hint);
   };
-  const auto add_own = [&](const std::string& hint) {
-    add({hint, config_.is_newer_than_fps(serial, hint) ? start_time_ : 0});
-  };
-  for (const std::string& hint : config_.mandatory_hints()) add_own(hint);
+  for (const std::string& hint : config_.mandatory_hints()) add(hint, camera.has_fps_since(hint));
   for (const ClientId client_id : device.hinting)
-    for (const ClientHint& hint : clients_.at(client_id).status.hints(serial)) add(hint);
+    for (const ClientHint& hint : clients_.at(client_id).hints(serial))
+      add(hint.text, hint.turn <= camera.fps_time);
   if (hints.requested.size() == config_.mandatory_hints().size())
-    for (const std::string& hint : config_.default_hints()) add_own(hint);
+    for (const std::string& hint : config_.default_hints()) add(hint, camera.has_fps_since(hint));
 
   if (update(device.hints, hints))
     core_layer_.PushInputEvent(
@@ -172,14 +154,14 @@ std::vector<ClientId> ClientLayer::find_hinting(const DeviceRecord& device) cons
   for (const auto& [id, client] : clients_)
     if (client.isSubscribedTo(device.info.device_id)) found.push_back(id);
   std::sort(found.begin(), found.end(), [&](ClientId a, ClientId b) {
-    return clients_.at(a).status.hints_turn(serial) < clients_.at(b).status.hints_turn(serial);
+    return clients_.at(a).hints_turn(serial) < clients_.at(b).hints_turn(serial);
   });
   if (!found.empty()) return found;
 
   // Those who were moved to another device may come back.
   std::copy_if(device.hinting.begin(), device.hinting.end(), std::back_inserter(found), [&](ClientId id) {
     const auto client = clients_.find(id);
-    return client != clients_.end() && !client->second.status.multi_device_aware;
+    return client != clients_.end() && !client->second.multi_device_aware;
   });
   return found;
 }

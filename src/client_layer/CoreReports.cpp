@@ -1,6 +1,4 @@
 // What the client layer does when the core layer reports something.
-#include <iterator>
-#include <set>
 #include <utility>
 
 #include "client_layer/ClientLayer.h"
@@ -23,7 +21,7 @@ template <typename Predicate>
 std::vector<ClientId> ClientLayer::subscribers(uint32_t device_id, Predicate wanted) const {
   std::vector<ClientId> ids;
   for (const auto& [id, client] : clients_)
-    if (client.isSubscribedTo(device_id) && wanted(client.status)) ids.push_back(id);
+    if (client.isSubscribedTo(device_id) && wanted(client)) ids.push_back(id);
   return ids;
 }
 
@@ -33,7 +31,7 @@ void ClientLayer::distribute(const Payload& payload, const char* report, Convert
   if (!device) return;
   for (const ClientOrigin origin : {ClientOrigin::DeviceCenter, ClientOrigin::PrimaryCamera}) {
     auto clients =
-        subscribers(payload.device_id, [&](const ClientStatus& status) { return status.origin == origin; });
+        subscribers(payload.device_id, [&](const ClientStatus& client) { return client.origin == origin; });
     if (!clients.empty())
       output_queue_.push(
           std::make_shared<News>(std::move(clients), convert(payload, origin), device->info.serial_number));
@@ -67,7 +65,7 @@ void ClientLayer::process(const CoreCalibEvent& event) {
     info.calibration = news.calibration;
     info.transforms = event.transforms;
     if (changed)
-      for (const auto& [id, client] : clients_) send_device_list(id, client.status);
+      for (const auto& [id, client] : clients_) send_device_list(id, client);
   }
   distribute<ClientCalibEvent>(news, "CoreCalibEvent",
                                [](const CalibEvent& calibration, ClientOrigin) { return calibration; });
@@ -81,7 +79,7 @@ void ClientLayer::process(const CoreImageEvent& event) {
   const bool allowed = config_.images_allowed();
   const std::string& serial = device->info.serial_number;
   auto clients = subscribers(image.device_id,
-                             [&](const ClientStatus& status) { return allowed && status.images(serial); });
+                             [&](const ClientStatus& client) { return allowed && client.images(serial); });
   output_queue_.push(std::make_shared<ClientImageEvent>(std::move(clients), image, serial));
 }
 
@@ -130,41 +128,35 @@ void ClientLayer::update_tracking_mode(DeviceRecord& device, TrackingMode mode) 
 }
 
 void ClientLayer::process(const CoreDeviceList& event) {
-  std::set<uint32_t> listed;
-  for (const DeviceInfo& info : event.devices) listed.insert(info.device_id);
-  for (auto device = devices_.begin(); device != devices_.end();)
-    device = listed.count(device->first) != 0 ? std::next(device) : devices_.erase(device);
-
+  std::map<uint32_t, DeviceRecord> known = std::exchange(devices_, {});
   for (const DeviceInfo& info : event.devices) {
-    const auto [entry, is_new] = devices_.try_emplace(info.device_id);
-    DeviceInfo& device = entry->second.info;
-    const TrackingMode mode =
-        is_new ? info.tracking_mode : device.tracking_mode;  // whose changes are reported
-    device = info;
-    device.tracking_mode = mode;
+    const bool is_new = known.count(info.device_id) == 0;
+    DeviceRecord& device = devices_[info.device_id] = std::move(known[info.device_id]);
+    const TrackingMode mode = std::exchange(device.info, info).tracking_mode;
+    if (!is_new) device.info.tracking_mode = mode;  // its changes are reported
     cameras_[info.serial_number];
-    if (is_new && !info.camera) configure_new_device(entry->second);
+    if (is_new && !info.camera) configure_new_device(device);
   }
-  for (const auto& [id, client] : clients_) send_device_list(id, client.status);
+  for (const auto& [id, client] : clients_) send_device_list(id, client);
   follow_wishes();  // after the list: this may tell clients about their new device
 }
 
 void ClientLayer::configure_new_device(DeviceRecord& record) {
   DeviceInfo& device = record.info;
-  const std::string& serial = device.serial_number;
+  const ClientConfig::Camera camera = config_.camera(device.serial_number);
   auto request = std::make_shared<ConfigureTracking>(device.device_id);
   if (!device.own_settings.orientation)
-    request->camera_orientation = device.camera_orientation = config_.camera_orientation(serial);
-  request->image_mask = config_.image_mask(serial);
-  if (!device.own_settings.frame_rate) request->frame_rate = config_.fps(serial);
-  if (!device.own_settings.tracking_mode) request->tracking_mode = config_.tracking_mode(serial);
+    request->camera_orientation = device.camera_orientation = camera.orientation;
+  request->image_mask = camera.mask;
+  if (!device.own_settings.frame_rate) request->frame_rate = camera.fps;
+  if (!device.own_settings.tracking_mode) request->tracking_mode = camera.tracking_mode;
   // The camera has read these two while it was opened; they may have changed since.
   request->isp_enabled = config_.isp_enabled();
   request->auto_exposure_enabled = config_.autoexposure_enabled(device.tracking_mode);
   device.tracking_mode = request->tracking_mode.value_or(device.tracking_mode);  // soon
   record.tracking_mode = device.tracking_mode;
   core_layer_.PushInputEvent(std::move(request));
-  if (const auto& thresholds = cameras_[serial].thresholds)
+  if (const auto& thresholds = cameras_[device.serial_number].thresholds)
     core_layer_.PushInputEvent(std::make_shared<ClassifierThresholdsCoreEvent>(
         device.device_id, thresholds->first, thresholds->second));
 }
