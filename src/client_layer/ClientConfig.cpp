@@ -208,9 +208,12 @@ bool ClientConfig::Camera::has_fps_since(const std::string& hint) const {
 
 ToldHints ClientConfig::told_hints() const {
   ToldHints told;
-  for (const Value& entry : store_.get(settings::kToldHints).value_or(Value::Array()))
+  for (const Value& entry : store_.get(settings::kToldHints).value_or(Value::Array())) {
+    const auto time = entry.getOr<int64_t>("time", 0);
+    if (time > GetNowMicroseconds()) continue;  // the machine has started anew, and so have its applications
     told[{entry.getOr<uint32_t>("client", 0), entry.getOr<std::string>("camera", "")}]
-        [entry.getOr<std::string>("hint", "")] = entry.getOr<int64_t>("time", 0);
+        [entry.getOr<std::string>("hint", "")] = time;
+  }
   return told;
 }
 

@@ -15,13 +15,7 @@ constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFla
 
 }  // namespace
 
-void ClientLayer::process(const ClientConnected& event) {
-  clients_.try_emplace(event.client_id, event);
-  // After a restart, an older library's client may be any of its program's.
-  for (const auto& [teller, times] : ToldHints(told_hints_))
-    if (teller.first == static_cast<uint32_t>(event.identity))
-      told_hints_[{event.identity, teller.second}] = times;
-}
+void ClientLayer::process(const ClientConnected& event) { clients_.try_emplace(event.client_id, event); }
 
 void ClientLayer::process(const ClientDisconnected& event) {
   clients_.erase(event.client_id);
@@ -155,22 +149,20 @@ void ClientLayer::set_hints(ClientStatus& client, const std::string& serial, std
   const std::string camera = client.multi_device_aware ? serial : "";
   const ToldHints before = told_hints_;
   HintTimes older;
-  for (const std::string& named : {camera, std::string()}) {  // without a name, it may have meant this camera
-    if (auto told = told_hints_.extract({client.identity, named})) older.merge(told.mapped());
-    told_hints_.erase({static_cast<uint32_t>(client.identity), named});  // an older library's, from before
-  }
+  for (const ClientHint& hint : client.hints(serial)) older.emplace(hint.text, hint.turn);
+  for (const uint64_t teller : {client.identity, uint64_t{static_cast<uint32_t>(client.identity)}})
+    for (const std::string& named : {camera, std::string()})  // without a name, it may have meant this camera
+      if (auto told = told_hints_.extract({teller, named})) older.merge(told.mapped());
   for (ClientHint& hint : hints) {
-    if (!qm::Hints::setsFrameRate(hint.text)) continue;
     hint.turn = older.try_emplace(hint.text, hint.turn).first->second;
-    told_hints_[{client.identity, camera}][hint.text] = hint.turn;
+    if (qm::Hints::setsFrameRate(hint.text)) told_hints_[{client.identity, camera}][hint.text] = hint.turn;
   }
   client.set_hints(serial, std::move(hints), turn);
 
-  const auto absent = std::find_if(told_hints_.begin(), told_hints_.end(), [this](const auto& told) {
-    return std::none_of(clients_.begin(), clients_.end(),
-                        [&](const auto& entry) { return entry.second.identity == told.first.first; });
-  });
-  if (told_hints_.size() > kMost && absent != told_hints_.end()) told_hints_.erase(absent);
+  if (told_hints_.size() > kMost)
+    told_hints_.erase(std::min_element(
+        told_hints_.begin(), told_hints_.end(),
+        [](const auto& a, const auto& b) { return a.second.begin()->second < b.second.begin()->second; }));
   if (told_hints_ != before) config_.set_told_hints(told_hints_);
 }
 

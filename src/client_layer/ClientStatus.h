@@ -57,8 +57,8 @@ class ClientStatus {
   const bool multi_device_aware;
   const bool fiducial_tracking;
   const ClientOrigin origin;
-  const uint64_t identity;              ///< that it has again when it comes back
-  std::string headset;                  ///< that it runs on; empty when it hasn't said
+  const uint64_t identity;  ///< that it has again when it comes back; after a restart the lower half
+  std::string headset;      ///< that it runs on; empty when it hasn't said
   std::set<std::string> subscriptions;  ///< serial numbers, if it tells devices apart
   std::vector<uint32_t> devices;        ///< whose events it gets, the oldest subscription first
   std::set<std::string> unseen;         ///< cameras that it has named before they came
