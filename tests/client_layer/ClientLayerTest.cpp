@@ -703,6 +703,26 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
   EXPECT_THAT(core.takeRequests(), Contains("hints 1: low_resource_usage fast_hand_motion, valid: "));
 }
 
+TEST_F(ClientLayerTest, RemembersHintsOfAFewClientsUntilTheMachineStartsAnew) {
+  const std::vector<std::string> low{"low_resource_usage"};
+  start(
+      R"({"told_hints": [{"client": 1, "camera": "", "hint": "low_resource_usage", "time": 1000000000000000000}]})");
+  plug({1});
+  for (ClientId client = 1; client <= 150; ++client) {
+    connect(client, false);
+    ask<DeviceHintsUpdate>(client, kNone, low);
+    if (client > 1) ask<ClientDisconnected>(client);
+  }
+  core.takeRequests();
+  EXPECT_TRUE(layer->set_frame_rate(1, 60));
+  EXPECT_THAT(core.takeRequests(), Contains("hints 1: low_resource_usage, valid: "));
+  ask<DeviceHintsUpdate>(1, kNone, low);
+  EXPECT_THAT(core.takeRequests(), IsEmpty()) << "repeated";
+
+  layer.reset();
+  EXPECT_EQ(readSettings()["told_hints"].asArray().size(), 100);
+}
+
 TEST_F(ClientLayerTest, SendsFramesAgainWhenACameraComesBack) {
   for (const bool aware : {false, true}) {
     for (ClientId client = 1; client <= 10; ++client) {
