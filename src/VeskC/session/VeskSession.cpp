@@ -219,10 +219,6 @@ void VeskSession::End() {
   RaiseConnectionLost();
   const std::lock_guard lock(context_->wishes.mutex);
   devices_.NoteUse(receive_time_);
-  // What was told since then may have been heard, and so isn't for another device.
-  for (const std::string& serial : devices_.subscriptions())
-    for (Wishes::Mode& mode : context_->wishes.modes)
-      if (!mode.serial && context_->multi_device() && devices_.FindId(serial) != 0) mode.serial = serial;
 }
 
 void VeskSession::Refuse(eVeskRS reason) {
