@@ -159,10 +159,15 @@ void ClientLayer::set_hints(ClientStatus& client, const std::string& serial, std
   }
   client.set_hints(serial, std::move(hints), turn);
 
-  if (told_hints_.size() > kMost)
-    told_hints_.erase(std::min_element(
-        told_hints_.begin(), told_hints_.end(),
-        [](const auto& a, const auto& b) { return a.second.begin()->second < b.second.begin()->second; }));
+  if (told_hints_.size() > kMost) {
+    std::set<uint64_t> connected;
+    for (const auto& [id, other] : clients_) connected.insert(other.identity);
+    const auto worth = [&](const auto& told) {
+      return std::pair(connected.count(told.first.first), told.second.begin()->second);
+    };
+    told_hints_.erase(std::min_element(told_hints_.begin(), told_hints_.end(),
+                                       [&](const auto& a, const auto& b) { return worth(a) < worth(b); }));
+  }
   if (told_hints_ != before) config_.set_told_hints(told_hints_);
 }
 

@@ -715,12 +715,15 @@ TEST_F(ClientLayerTest, RemembersHintsOfAFewClientsUntilTheMachineStartsAnew) {
   }
   core.takeRequests();
   EXPECT_TRUE(layer->set_frame_rate(1, 60));
-  EXPECT_THAT(core.takeRequests(), Contains("hints 1: low_resource_usage, valid: "));
-  ask<DeviceHintsUpdate>(1, kNone, low);
-  EXPECT_THAT(core.takeRequests(), IsEmpty()) << "repeated";
-
-  layer.reset();
+  const auto overrules = ElementsAre("configure 1: fps=60", "hints 1: low_resource_usage, valid: ");
+  EXPECT_THAT(core.takeRequests(), overrules);
+  restart();
   EXPECT_EQ(readSettings()["told_hints"].asArray().size(), 100);
+  plug({1});
+  connect(1, false);
+  core.takeRequests();
+  ask<DeviceHintsUpdate>(1, kNone, low);
+  EXPECT_THAT(core.takeRequests(), ElementsAre("hints 1: low_resource_usage, valid: ")) << "repeated";
 }
 
 TEST_F(ClientLayerTest, SendsFramesAgainWhenACameraComesBack) {
