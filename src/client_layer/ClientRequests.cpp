@@ -150,8 +150,9 @@ void ClientLayer::set_hints(ClientStatus& client, const std::string& serial, std
   const ToldHints before = told_hints_;
   HintTimes older;
   for (const ClientHint& hint : client.hints(serial)) older.emplace(hint.text, hint.turn);
+  // Told without a name, they may have meant this camera; before a restart, the lower half told them.
   for (const uint64_t teller : {client.identity, uint64_t{static_cast<uint32_t>(client.identity)}})
-    for (const std::string& named : {camera, std::string()})  // without a name, it may have meant this camera
+    for (const std::string& named : {camera, std::string()})
       if (auto told = told_hints_.extract({teller, named})) older.merge(told.mapped());
   for (ClientHint& hint : hints) {
     hint.turn = older.try_emplace(hint.text, hint.turn).first->second;
@@ -159,7 +160,7 @@ void ClientLayer::set_hints(ClientStatus& client, const std::string& serial, std
   }
   client.set_hints(serial, std::move(hints), turn);
 
-  if (told_hints_.size() > kMost) {
+  if (told_hints_.size() > kMost) {  // those of clients that are away go first, and the oldest of them
     std::set<uint64_t> connected;
     for (const auto& [id, other] : clients_) connected.insert(other.identity);
     const auto worth = [&](const auto& told) {
