@@ -155,7 +155,7 @@ TEST_F(RecordingHandlerTest, TellsOfARecordingWhoseCameraHasGone) {
     devices.set({});
     nextDevices();
     record("d.bin", is_complete ? 1 : 1'000'000);
-    if (is_complete) ASSERT_TRUE(waitUntil([&] { return !core->IsRecording(1); }));
+    ASSERT_TRUE(!is_complete || waitUntil([&] { return !core->IsRecording(1); }));
     config.set("recording_settings", Value::Hash{{"serial_number", "another"}});
     if (!is_complete) {
       EXPECT_THAT(stop("{}")->getError(), testing::EndsWith("a camera that isn't connected: another"));
