@@ -29,8 +29,8 @@ struct HostLookup::State {
     std::vector<asio::ip::address> found;
     for (const auto& entry : asio::ip::tcp::resolver(io).resolve(host, "", error))
       found.push_back(entry.endpoint().address());
-    if (error && !std::exchange(reported, true))
-      VESK_LOG_ERROR(console, "Cannot find \"{}\": {}", host, error.message());
+    // Without the reason: its text is gone when the process is ending.
+    if (error && !std::exchange(reported, true)) VESK_LOG_ERROR(console, "Cannot find \"{}\"", host);
 
     const std::lock_guard lock(mutex);
     if (!found.empty()) addresses = std::move(found);
