@@ -129,6 +129,11 @@ void ClientConfig::claim_cameras() {
       *time = 0;
       cameras_changed_ = true;
     }
+    // Without a time, the older hints are also those of clients, who are about to come back and repeat them.
+    if (camera.fps && camera.hints_before_fps && !entry.getOptional<int64_t>(settings::kFpsTime.key)) {
+      camera.fps_time = GetNowMicroseconds() + 10'000'000;
+      cameras_changed_ = true;
+    }
     write_camera(camera, entry);
     cameras_[serial] = camera;
 

@@ -701,6 +701,12 @@ TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
               Contains("hints 1: low_resource_usage fast_hand_motion, valid: fast_hand_motion"));
   EXPECT_TRUE(layer->set_frame_rate(1, 90));
   EXPECT_THAT(core.takeRequests(), Contains("hints 1: low_resource_usage fast_hand_motion, valid: "));
+
+  // In the settings of older versions, clients' hints are among the older ones.
+  start(R"({"cameras": {"S1": {"fps": 60, "hints_before_fps": ["low_resource_usage"]}}})");
+  plug({1});
+  connect(1, false);
+  EXPECT_EQ(hint(1, {"low_resource_usage"}), "hints 1: low_resource_usage, valid: ") << "repeated";
 }
 
 TEST_F(ClientLayerTest, RemembersHintsOfAFewClientsUntilTheMachineStartsAnew) {
