@@ -54,9 +54,8 @@ std::optional<uint32_t> Recordings::find(const std::optional<uint32_t>& preferre
       if (!is_meant(recorder, file_name) || recorder->is_complete()) continue;
       if (device_id == preferred) return preferred;
       const auto latest = recorders_.find(device_id);  // is stopped before one that has ended
-      const bool runs =
-          latest != recorders_.end() && is_meant(latest->second, file_name) && latest->second->is_running();
-      if (!runs) found = device_id;
+      const bool runs = latest != recorders_.end() && latest->second && latest->second->is_running();
+      if (!runs || file_name) found = device_id;
     }
   }
   return found;

@@ -24,7 +24,7 @@ class Recordings {
                                   const RecordingSettings& settings);
 
   /// The camera whose recording is to be stopped or told of, which may have gone: the preferred one, else one
-  /// whose recording has ended early and not begun anew.
+  /// whose recording has the given name, or has ended early and not begun anew.
   std::optional<uint32_t> find(const std::optional<uint32_t>& preferred,
                                const std::optional<std::string>& file_name = {}) const;
 

@@ -89,6 +89,12 @@ TEST_F(RecordingHandlerTest, RecordsTheSavedCameraOrNone) {
   EXPECT_FALSE(core->IsRecording(2));
   next_handler.HandleMessage(JsonMessage("StopRecording"));
   EXPECT_FALSE(core->IsRecording(1));
+
+  // Or the one that is named.
+  ask(next_handler,
+      R"({"type":"StartRecording","payload":{"device_id":2,"format":"bin","recording_filename":"a.bin"}})");
+  ask(next_handler, R"({"type":"StopRecording","payload":{"recording_filename":"a.bin"}})");
+  EXPECT_FALSE(core->IsRecording(2));
 }
 
 TEST_F(RecordingHandlerTest, TellsFirstOfTheRecordingThatHasEndedEarly) {
