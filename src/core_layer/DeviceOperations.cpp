@@ -263,6 +263,7 @@ bool CoreLayer::IsRecording(uint32_t device_id) const {
 }
 
 void CoreLayer::StartRecording(uint32_t device_id, const RecordingSettings& settings, bool pause_tracking) {
+  finishChanges(device_id);  // the recording tells how the camera is used
   found(findRunner(device_id), device_id)->startRecording(settings, pause_tracking);
 }
 
