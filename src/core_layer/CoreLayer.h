@@ -61,6 +61,8 @@ class CoreLayer final : public ICoreLayer,
 
   // Devices
   bool HasDevice(uint32_t device_id) const;
+  /// The camera behind a device that clients see.
+  uint32_t ResolveDeviceId(uint32_t device_id) const;
   /// The first one, if any.
   std::optional<uint32_t> GetDefaultDeviceId() const;
   /// Of the camera. Throws for an unknown device.
@@ -152,8 +154,6 @@ class CoreLayer final : public ICoreLayer,
 
   /// Empty for an unknown device.
   Runner findRunner(uint32_t device_id) const;
-  /// The camera behind a device that clients see.
-  uint32_t ResolveDeviceId(uint32_t device_id) const;
   /// The camera that runs several models, if any.
   std::optional<uint32_t> multiModelDevice() const;
   /// Throws for a camera that runs several models.

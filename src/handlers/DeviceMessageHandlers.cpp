@@ -155,14 +155,16 @@ void addFakeDevice(const std::shared_ptr<fake::DeviceManager>& devices, const Co
   answer.setPayload(describe(device_id, settings, request.value_or(Value())));
 }
 
-void removeFakeDevice(const std::shared_ptr<fake::DeviceManager>& devices, const JsonMessage& request) {
+void removeFakeDevice(const std::shared_ptr<fake::DeviceManager>& devices, const CoreLayer& core,
+                      const JsonMessage& request) {
   ensureAvailable(devices);
-  const auto device_id = request.getPayload().getOptionalUnsigned("device_id");
-  if (!device_id) throw fake::DeviceException("Missing device_id");
+  const auto asked = request.getPayload().getOptionalUnsigned("device_id");
+  if (!asked) throw fake::DeviceException("Missing device_id");
+  const uint32_t device_id = core.ResolveDeviceId(*asked);
   const auto video = request.getPayload().getOptional<std::string>("video");
-  if (video && devices->plays_other(*device_id, *video))
-    throw fake::DeviceException(fmt::format("Device {} doesn't play {}", *device_id, *video));
-  devices->remove_device(*device_id);
+  if (video && devices->plays_other(device_id, *video))
+    throw fake::DeviceException(fmt::format("Device {} doesn't play {}", device_id, *video));
+  devices->remove_device(device_id);
   VESK_LOG_INFO(console, "Fake device was removed");
 }
 
@@ -173,10 +175,12 @@ DeviceMessageHandler::DeviceMessageHandler(CoreLayer& core)
 
 FakeDeviceMessageHandler::FakeDeviceMessageHandler(std::shared_ptr<fake::DeviceManager> devices,
                                                    const CoreLayer& core, const IClientLayer& clients)
-    : RequestHandler(
-          " handler",
-          {{"AddFakeDevice", [devices, &core, &clients](
-                                 JsonMessage& answer) { addFakeDevice(devices, core, clients, answer); }},
-           {"RemoveFakeDevice", [devices](JsonMessage& answer) { removeFakeDevice(devices, answer); }}}) {}
+    : RequestHandler(" handler", {{"AddFakeDevice",
+                                   [devices, &core, &clients](JsonMessage& answer) {
+                                     addFakeDevice(devices, core, clients, answer);
+                                   }},
+                                  {"RemoveFakeDevice", [devices, &core](JsonMessage& answer) {
+                                     removeFakeDevice(devices, core, answer);
+                                   }}}) {}
 
 }  // namespace vesk
