@@ -30,17 +30,16 @@ void Wishes::BeginSession() {
                                        [](const auto& entry) { return entry.second.images == false; });
 }
 
-void Wishes::WantMode(const Serial& serial, uint32_t set, uint32_t clear, int64_t time) {
+void Wishes::WantMode(const Serial& serial, uint64_t set, uint64_t clear, int64_t time) {
   constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFlag_ScreenTop;
-  set &= kModes;
-  clear &= kModes;
-  if ((set | clear) == 0) return;
-  const bool names_mode = set != 0 || clear == kModes;
+  const Mode mode{serial, kModes & static_cast<uint32_t>(set), kModes & static_cast<uint32_t>(clear), time};
+  if ((mode.set | mode.clear) == 0) return;
+  const bool names_mode = mode.set != 0 || mode.clear == kModes;
   const auto is_outdated = [&](const Mode& old) {
-    return old.serial == serial && (names_mode || (old.set == set && old.clear == clear));
+    return old.serial == serial && (names_mode || (old.set == mode.set && old.clear == mode.clear));
   };
   modes.erase(std::remove_if(modes.begin(), modes.end(), is_outdated), modes.end());
-  modes.push_back({serial, set, clear, time});
+  modes.push_back(mode);
 }
 
 void Wishes::ForgetModes(const Serial& serial, int64_t until) {

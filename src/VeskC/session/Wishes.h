@@ -36,7 +36,7 @@ struct Wishes {
     int64_t time;         ///< when it was told
   };
   /// Takes over what the policy bits say about the tracking mode.
-  void WantMode(const Serial& serial, uint32_t set, uint32_t clear, int64_t time);
+  void WantMode(const Serial& serial, uint64_t set, uint64_t clear, int64_t time);
   /// The application has had the device until that time: the service has saved the modes told before.
   void ForgetModes(const Serial& serial, int64_t until);
 

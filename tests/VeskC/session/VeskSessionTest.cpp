@@ -402,10 +402,12 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
                                      std::string("subscribed_devices: \"A\""),
                                      std::string("policy_set: 2 policy_clear: 0 } device_serial: \"A\"")})
     EXPECT_THAT(service.Hear(), HasSubstr(request));
+  connection.SetPolicyFlags(nullptr, 0, 0x104, true);
   connection.UnsubscribeEvents("A");
   connection.SetPolicyFlags(nullptr, 4, 0x100, true);
 
   EXPECT_EQ(restart(), id) << "the same connection";
+  EXPECT_THAT(hear("policy_clear: 260"), "policy_clear: 260 } device_serial: \"A\"");
   EXPECT_THAT(hear("policy_set: 4"), "policy_set: 4 policy_clear: 256 }") << "for the next device";
   a->Release();
   b->Release();
