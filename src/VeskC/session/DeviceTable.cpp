@@ -202,6 +202,9 @@ void DeviceTable::Subscribe(const std::string& serial, bool unsubscribe_others) 
   const std::lock_guard lock(mutex_);
   if (unsubscribe_others) subscribed_.clear();
   if (context_.wishes.devices.count(serial) != 0) subscribed_.insert(serial);
+  if (!context_.multi_device()) return;
+  for (Wishes::Mode& mode : context_.wishes.modes)  // that have waited for the next device
+    if (!mode.serial) mode.serial = serial;
 }
 
 void DeviceTable::NoteUse(int64_t time) const {

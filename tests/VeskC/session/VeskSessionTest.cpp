@@ -409,6 +409,10 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
   EXPECT_EQ(restart(), id) << "the same connection";
   EXPECT_THAT(hear("policy_clear: 260"), "policy_clear: 260 } device_serial: \"A\"");
   EXPECT_THAT(hear("policy_set: 4"), "policy_set: 4 policy_clear: 256 }") << "for the next device";
+  connection.SubscribeEvents("B");
+
+  restart();
+  EXPECT_THAT(hear("policy_set: 4"), "policy_set: 4 policy_clear: 256 } device_serial: \"B\"");
   a->Release();
   b->Release();
 }
