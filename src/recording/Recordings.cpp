@@ -52,10 +52,11 @@ std::optional<uint32_t> Recordings::find(const std::optional<uint32_t>& preferre
   for (const Recorders* recorders : {&ended_early_, &recorders_}) {
     for (const auto& [device_id, recorder] : *recorders) {
       if (!is_meant(recorder, file_name) || recorder->is_complete()) continue;
-      if (device_id == preferred) return preferred;
+      if (device_id == preferred || (file_name && recorder->is_running())) return device_id;
       const auto latest = recorders_.find(device_id);  // is stopped before one that has ended
-      const bool runs = latest != recorders_.end() && latest->second && latest->second->is_running();
-      if (!runs || file_name) found = device_id;
+      const bool runs =
+          latest != recorders_.end() && is_meant(latest->second, file_name) && latest->second->is_running();
+      if (!runs) found = device_id;
     }
   }
   return found;

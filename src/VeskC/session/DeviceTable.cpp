@@ -202,7 +202,7 @@ void DeviceTable::Subscribe(const std::string& serial, bool unsubscribe_others) 
   const std::lock_guard lock(mutex_);
   if (unsubscribe_others) subscribed_.clear();
   if (context_.wishes.devices.count(serial) != 0) subscribed_.insert(serial);
-  if (!context_.multi_device()) return;
+  if (!context_.multi_device() || FindListed(serial) == 0) return;
   for (Wishes::Mode& mode : context_.wishes.modes)  // that have waited for the next device
     if (!mode.serial) mode.serial = serial;
 }
@@ -224,6 +224,14 @@ void DeviceTable::Unsubscribe(const std::string& serial) {
 std::set<std::string> DeviceTable::subscriptions() const {
   const std::lock_guard lock(mutex_);
   return subscribed_;
+}
+
+std::set<std::string> DeviceTable::listed_subscriptions() const {
+  const std::lock_guard lock(mutex_);
+  std::set<std::string> listed;
+  for (const std::string& serial : subscribed_)
+    if (FindListed(serial) != 0) listed.insert(serial);
+  return listed;
 }
 
 }  // namespace vesk

@@ -74,6 +74,8 @@ class DeviceTable {
   void Subscribe(const std::string& serial, bool unsubscribe_others);
   void Unsubscribe(const std::string& serial);
   std::set<std::string> subscriptions() const;
+  /// Those that the service lists.
+  std::set<std::string> listed_subscriptions() const;
   /// Tells the wishes which devices the application has had until that time. To be called before it changes.
   void NoteUse(int64_t time) const;
 

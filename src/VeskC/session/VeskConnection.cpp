@@ -423,7 +423,7 @@ void VeskConnection::SetPolicyFlags(const VeskDevice* device, uint64_t set, uint
   session->requests().SetPolicyFlags(about, static_cast<uint32_t>(set), static_cast<uint32_t>(clear));
   // Without a name it's for the devices that the application has subscribed to, and else for the next one.
   std::set<std::string> meant;
-  if (!about && context_->multi_device()) meant = session->devices().subscriptions();
+  if (!about && context_->multi_device()) meant = session->devices().listed_subscriptions();
   if (meant.empty()) wishes.WantMode(about, set, clear, time);
   for (const std::string& serial : meant) wishes.WantMode(serial, set, clear, time);
   scope.Return();

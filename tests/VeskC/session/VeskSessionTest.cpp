@@ -402,17 +402,28 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
                                      std::string("subscribed_devices: \"A\""),
                                      std::string("policy_set: 2 policy_clear: 0 } device_serial: \"A\"")})
     EXPECT_THAT(service.Hear(), HasSubstr(request));
+
+  // A mode without a name is for the devices that the application had by then, or else for the next one.
+  service.Say(kTwoCameras);
+  EXPECT_EQ(client.Poll(), "device 1 status 1 @1");
   connection.SetPolicyFlags(nullptr, 0, 0x104, true);
   connection.UnsubscribeEvents("A");
   connection.SetPolicyFlags(nullptr, 4, 0x100, true);
-
   EXPECT_EQ(restart(), id) << "the same connection";
   EXPECT_THAT(hear("policy_clear: 260"), "policy_clear: 260 } device_serial: \"A\"");
-  EXPECT_THAT(hear("policy_set: 4"), "policy_set: 4 policy_clear: 256 }") << "for the next device";
-  connection.SubscribeEvents("B");
+  EXPECT_THAT(hear("policy_set: 4"), "policy_set: 4 policy_clear: 256 }");
 
+  connection.SubscribeEvents("B");  // which the service doesn't list
   restart();
-  EXPECT_THAT(hear("policy_set: 4"), "policy_set: 4 policy_clear: 256 } device_serial: \"B\"");
+  EXPECT_THAT(hear("policy_set: 4"), "policy_set: 4 policy_clear: 256 }");
+
+  service.Say(kTwoCameras);
+  EXPECT_EQ(client.Poll(), "device 1 status 1 @1");
+  connection.SetPolicyFlags(nullptr, 4, 0x100, true);
+  connection.SubscribeEvents("A");
+  connection.UnsubscribeEvents("A");
+  restart();
+  EXPECT_THAT(hear("policy_set: 4"), "policy_set: 4 policy_clear: 256 } device_serial: \"A\"");
   a->Release();
   b->Release();
 }
