@@ -6,6 +6,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "Metrics/Clock.h"
 #include "log/Log.h"
 
 namespace vesk {
@@ -123,15 +124,9 @@ void ClientConfig::claim_cameras() {
     }
     Camera camera = read_camera(entry);
     camera.mask = Clamped(camera.mask);
-    for (int64_t* const time : {&camera.tracking_mode_time, &camera.fps_time}) {
-      if (*time <= GetNowMicroseconds()) continue;
+    if (camera.tracking_mode_time > GetNowMicroseconds()) {
       // The clock has started anew with the machine: all that is told since then is newer.
-      *time = 0;
-      cameras_changed_ = true;
-    }
-    // Without a time, the older hints are also those of clients, who are about to come back and repeat them.
-    if (camera.fps && camera.hints_before_fps && !entry.getOptional<int64_t>(settings::kFpsTime.key)) {
-      camera.fps_time = GetNowMicroseconds() + 10'000'000;
+      camera.tracking_mode_time = 0;
       cameras_changed_ = true;
     }
     write_camera(camera, entry);
@@ -148,7 +143,7 @@ void ClientConfig::claim_cameras() {
   store_.claim(settings::kCameras.key, std::move(cameras));
 }
 
-ClientConfig::Camera ClientConfig::read_camera(const Value& entry) {
+ClientConfig::Camera ClientConfig::read_camera(const Value& entry) const {
   const auto text = [&entry](const char* key, const char* fallback) {
     return entry.getOr<std::string>(key, fallback);
   };
@@ -160,9 +155,13 @@ ClientConfig::Camera ClientConfig::read_camera(const Value& entry) {
   camera.tracking_mode_time =
       entry.getOr(settings::kTrackingModeTime.key, settings::kTrackingModeTime.fallback);
   camera.fps = entry.getOptional<double>(settings::kFps.key);
-  if (camera.fps) camera.fps_time = entry.getOr(settings::kFpsTime.key, settings::kFpsTime.fallback);
+  if (!camera.fps) return camera;
   const Value hints = entry.get(settings::kHintsBeforeFps.key);
-  if (hints.is<Value::Array>()) camera.hints_before_fps = GetTexts(hints.asArray());
+  // Whoever writes only a frame rate into the settings means it to outweigh the hints there.
+  std::vector<std::string> older = mandatory_hints_;
+  older.insert(older.end(), default_hints_.begin(), default_hints_.end());
+  if (hints.is<Value::Array>()) older = GetTexts(hints.asArray());
+  camera.hints_before_fps = {older.begin(), older.end()};
   return camera;
 }
 
@@ -178,12 +177,10 @@ void ClientConfig::write_camera(const Camera& camera, Value& entry) {
     entry.set(settings::kTrackingMode.key, TrackingModeToString(*camera.tracking_mode));
   if (camera.tracking_mode_time != settings::kTrackingModeTime.fallback)
     entry.set(settings::kTrackingModeTime.key, camera.tracking_mode_time);
-  if (camera.fps) {
-    entry.set(settings::kFps.key, *camera.fps);
-    entry.set(settings::kFpsTime.key, camera.fps_time);
-  }
-  if (const auto& hints = camera.hints_before_fps)
-    entry.set(settings::kHintsBeforeFps.key, Value::Array(hints->begin(), hints->end()));
+  if (!camera.fps) return;
+  entry.set(settings::kFps.key, *camera.fps);
+  const std::set<std::string>& hints = camera.hints_before_fps;
+  entry.set(settings::kHintsBeforeFps.key, Value::Array(hints.begin(), hints.end()));
 }
 
 bool ClientConfig::set_hand_scale_factor(float factor) {
@@ -193,45 +190,13 @@ bool ClientConfig::set_hand_scale_factor(float factor) {
 }
 
 void ClientConfig::set_tracking_mode(const std::string& serial, TrackingMode mode, int64_t time) {
-  change_camera(serial, &Camera::tracking_mode, std::optional(mode));
   change_camera(serial, &Camera::tracking_mode_time, time);
-  save_soon();
+  // An application may repeat its mode with each frame: the new time can wait for the next change.
+  if (change_camera(serial, &Camera::tracking_mode, std::optional(mode))) save_soon();
 }
 
-void ClientConfig::set_fps(const std::string& serial, double fps) {
-  std::vector<std::string> hints = mandatory_hints_;
-  hints.insert(hints.end(), default_hints_.begin(), default_hints_.end());
-  change_camera(serial, &Camera::fps, std::optional(fps));
-  change_camera(serial, &Camera::fps_time, GetNowMicroseconds());
-  change_camera(serial, &Camera::hints_before_fps, std::optional(hints));
-}
-
-bool ClientConfig::Camera::has_fps_since(const std::string& hint) const {
-  const auto& older = hints_before_fps;
-  return fps && (!older || std::find(older->begin(), older->end(), hint) != older->end());
-}
-
-ToldHints ClientConfig::told_hints() const {
-  ToldHints told;
-  for (const Value& entry : store_.get(settings::kToldHints).value_or(Value::Array())) {
-    const auto time = entry.getOr<int64_t>("time", 0);
-    if (time > GetNowMicroseconds()) continue;  // the machine has started anew, and so have its applications
-    told[{entry.getOr<uint32_t>("client", 0), entry.getOr<std::string>("camera", "")}]
-        [entry.getOr<std::string>("hint", "")] = time;
-  }
-  return told;
-}
-
-void ClientConfig::set_told_hints(const ToldHints& told) {
-  Value::Array entries;
-  for (const auto& [teller, times] : told)
-    for (const auto& [hint, time] : times)
-      entries.push_back(Value::Hash{{"client", static_cast<uint32_t>(teller.first)},
-                                    {"camera", teller.second},
-                                    {"hint", hint},
-                                    {"time", time}});
-  store_.set(settings::kToldHints.key, std::move(entries));
-  save_soon();
+void ClientConfig::set_hints_before_fps(const std::string& serial, const std::set<std::string>& hints) {
+  if (change_camera(serial, &Camera::hints_before_fps, hints)) save_soon();
 }
 
 void ClientConfig::save_configuration() {

@@ -4,24 +4,18 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "DataStructures/CameraOrientation.h"
 #include "DataStructures/MaskConfig.h"
 #include "DataStructures/TrackingMode.h"
-#include "Metrics/Clock.h"
 #include "config/AutoExposureSetting.h"
 #include "config/Config.h"
 #include "platform/Thread.h"
 
 namespace vesk {
-
-/// When hints about the frame rate were first told, by their texts.
-using HintTimes = std::map<std::string, int64_t>;
-/// The same by client and serial number; without one as long as none was named or used.
-using ToldHints = std::map<std::pair<uint64_t, std::string>, HintTimes>;
 
 /// The settings of the client layer in the service's store, as it knows them.
 ///
@@ -61,18 +55,14 @@ class ClientConfig {
   /// Refuses what isn't finite and above 0.
   bool set_hand_scale_factor(float factor);
 
-  /// What is set for a camera. Times are those of `GetNowMicroseconds`.
+  /// What is set for a camera.
   struct Camera {
-    /// Whether a hint of the settings is older than the frame rate.
-    bool has_fps_since(const std::string& hint) const;
-
     CameraOrientation orientation = CameraOrientation::FixedNormal;
     MaskConfig mask;
     std::optional<TrackingMode> tracking_mode;
     int64_t tracking_mode_time = settings::kTrackingModeTime.fallback;  ///< when it was told
     std::optional<double> fps;                                          ///< the device's own without one
-    int64_t fps_time = -1;                                              ///< without one, all hints are newer
-    std::optional<std::vector<std::string>> hints_before_fps;           ///< that stood in the settings
+    std::set<std::string> hints_before_fps;                             ///< which it therefore outweighs
   };
 
   /// By serial number. One without settings of its own has the defaults.
@@ -81,19 +71,24 @@ class ClientConfig {
     const auto found = cameras_.find(serial);
     return found == cameras_.end() ? defaults_ : found->second;
   }
+  std::map<std::string, Camera> cameras() const {
+    const std::lock_guard lock(mutex_);
+    return cameras_;
+  }
   void set_camera_orientation(const std::string& serial, CameraOrientation orientation) {
     change_camera(serial, &Camera::orientation, orientation);
   }
   void set_image_mask(const std::string& serial, const MaskConfig& mask) {
     change_camera(serial, &Camera::mask, mask);
   }
-  void set_fps(const std::string& serial, double fps);
-  /// Saved in the background.
-  void set_tracking_mode(const std::string& serial, TrackingMode mode, int64_t time);
+  void set_fps(const std::string& serial, double fps, const std::set<std::string>& hints_before) {
+    change_camera(serial, &Camera::fps, std::optional(fps));
+    change_camera(serial, &Camera::hints_before_fps, hints_before);
+  }
 
-  /// For the next start of the service; saved in the background.
-  void set_told_hints(const ToldHints& told);
-  ToldHints told_hints() const;
+  // These are saved in the background.
+  void set_tracking_mode(const std::string& serial, TrackingMode mode, int64_t time);
+  void set_hints_before_fps(const std::string& serial, const std::set<std::string>& hints);
 
   /// For devices whose clients give none.
   const std::vector<std::string>& default_hints() const { return default_hints_; }
@@ -102,7 +97,7 @@ class ClientConfig {
 
  private:
   /// A camera in the settings. Members that nobody knows stay in `entry`.
-  static Camera read_camera(const Value& entry);
+  Camera read_camera(const Value& entry) const;
   static void write_camera(const Camera& camera, Value& entry);
 
   template <typename T>
@@ -123,11 +118,12 @@ class ClientConfig {
     return serial.rfind(settings::kPlaybackSerialNumber, 0) != 0;
   }
   template <typename T>
-  void change_camera(const std::string& serial, T Camera::*setting, const T& value) {
-    if (camera(serial).*setting == value) return;
+  bool change_camera(const std::string& serial, T Camera::*setting, const T& value) {
+    if (camera(serial).*setting == value) return false;
     const std::lock_guard lock(mutex_);
     cameras_.try_emplace(serial, defaults_).first->second.*setting = value;
     cameras_changed_ |= is_saved(serial);
+    return true;
   }
 
   void save_or_log();

@@ -231,7 +231,7 @@ bool ClientLayer::set_frame_rate(uint32_t device_id, double fps) {
     is_known = device != nullptr;
     if (!is_known) return;
     const std::string& serial = device->camera_serial();
-    config_.set_fps(serial, fps);
+    config_.set_fps(serial, fps, find_frame_rate_hints(serial));
     configure(device->camera_id(), &ConfigureTracking::frame_rate, fps);
 
     // Hints that the camera has got are older, also when nobody uses it now. Several models have none.

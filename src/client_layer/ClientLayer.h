@@ -3,6 +3,7 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <set>
 #include <typeinfo>
 
 #include "client_layer/ClientConfig.h"
@@ -91,8 +92,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
     std::optional<bool> markers;
     std::optional<DeviceHints> hints;
     std::vector<ClientId> hinting;  ///< whose hints these are, in their order
-    TrackingMode tracking_mode{};
-    bool mode_is_asked = false;  ///< by a client that waits for the answer
+    TrackingMode asked_mode{};      ///< that clients have got last; the device may run in another one
+    bool awaits_mode = false;       ///< a client waits for the answer
 
     /// Its own, or that of the camera which it shares with other models. Settings are kept under it.
     const std::string& camera_serial() const;
@@ -124,7 +125,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   /// Gives a client the devices that it is to have, and tells it their policies.
   void update_devices(ClientId client_id, ClientStatus& client);
   /// Does what a client wants of its device, unless somebody has wanted something else since.
-  void grant(uint32_t device_id, const CameraWish& wish);
+  void grant(uint32_t device_id, const ModeWish& wish);
+  void grant(uint32_t device_id, const ThresholdsWish& wish);
   /// Does what clients have wanted of devices that they have got since.
   void grant_waiting();
 
@@ -134,8 +136,9 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   void update_hints(DeviceRecord& device);
   std::vector<ClientId> find_hinting(const DeviceRecord& device) const;
 
-  /// Those that the client only repeats stay as old as they are, also after a lost connection or a restart.
-  void set_hints(ClientStatus& client, const std::string& serial, std::vector<ClientHint> hints,
+  /// Those about the frame rate that there are for a camera, from the settings and from all clients.
+  std::set<std::string> find_frame_rate_hints(const std::string& serial) const;
+  void set_hints(ClientStatus& client, const std::string& serial, std::vector<std::string> hints,
                  int64_t turn);
 
   /// Without a device, what holds for all.
@@ -175,9 +178,8 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
   std::map<ClientId, ClientStatus> clients_;
   std::map<uint32_t, DeviceRecord> devices_;
   /// All that were ever there, by serial number, with the thresholds that were told last.
-  std::map<std::string, CameraWish> cameras_;
-  bool paused_;                                  ///< for everybody, by the setting or by a client
-  ToldHints told_hints_ = config_.told_hints();  ///< also of clients that may come back
+  std::map<std::string, std::optional<ThresholdsWish>> cameras_;
+  bool paused_;  ///< for everybody, by the setting or by a client
 
   std::atomic<bool> failed_ = false;
   std::atomic<bool> running_ = true;

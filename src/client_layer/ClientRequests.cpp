@@ -3,7 +3,6 @@
 #include <set>
 #include <utility>
 
-#include "HintResolver/Hints.h"
 #include "VeskC/VeskC.h"
 #include "client_layer/ClientLayer.h"
 #include "log/Log.h"
@@ -78,8 +77,8 @@ void ClientLayer::process(const PolicyFlagUpdate& event) {
   const bool changes_images = ((set | clear) & eVeskPolicyFlag_Images) != 0;
   if (changes_images) client->set_images(serial, (set & eVeskPolicyFlag_Images) != 0);
 
-  const CameraWish wish{event.time, serial, set & kModes, clear & kModes};
-  const bool changes_mode = (wish.set_flags | wish.clear_flags) != 0;
+  const bool changes_mode = ((set | clear) & kModes) != 0;
+  const ModeWish wish{event.time, set & kModes ? 0 : ~clear, set & kModes};
   for (const uint32_t subscribed : client->devices) {
     const DeviceInfo& device = devices_.at(subscribed).info;
     if (!changes_mode || (!serial.empty() && device.serial_number != serial)) continue;
@@ -92,7 +91,7 @@ void ClientLayer::process(const PolicyFlagUpdate& event) {
     send_policy_flags(event.client_id, subscribed);
   }
 
-  if (changes_mode && !find_subscription(*client, serial)) client->keep_waiting(wish);
+  if (changes_mode && !find_subscription(*client, serial)) client->waiting_modes[serial].add(wish);
 
   // A new tracking mode is answered when the device has taken it over, and all else about a device that isn't
   // there when the client gets it.
@@ -105,20 +104,14 @@ void ClientLayer::process(const PolicyFlagUpdate& event) {
 
 void ClientLayer::send_policy_flags(ClientId client_id, std::optional<uint32_t> device_id) {
   ClientStatus& client = clients_.at(client_id);
-  const bool is_aware = client.multi_device_aware;
-  if (!device_id && !is_aware && !client.devices.empty()) device_id = client.devices.front();
-
   uint32_t flags = config_.pause_resume_allowed() ? eVeskPolicyFlag_AllowPauseResume : 0;
-  std::string serial;
-  if (device_id) {
-    const DeviceInfo& device = devices_.at(*device_id).info;
-    flags |= PolicyFlagOf(device.tracking_mode);
-    serial = device.serial_number;
-  }
+  const std::string serial = device_id ? devices_.at(*device_id).info.serial_number : "";
   if (client.images(serial)) flags |= eVeskPolicyFlag_Images;
+  if (const auto device = device_id ? device_id : find_subscription(client, ""))
+    flags |= PolicyFlagOf(devices_.at(*device).info.tracking_mode);
   client.told_policy = flags;
 
-  const bool names_device = device_id && (is_aware || !client.isSubscribedTo(*device_id));
+  const bool names_device = device_id && (client.multi_device_aware || !client.isSubscribedTo(*device_id));
   output_queue_.push(std::make_shared<ClientPolicyFlags>(
       client_id, flags, names_device ? std::optional(serial) : std::nullopt));
 }
@@ -138,38 +131,22 @@ void ClientLayer::process(const DeviceHintsUpdate& event) {
     if (device.camera) VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
     serial = device.serial_number;
   }
-  std::vector<ClientHint> hints;
-  for (const std::string& text : event.hints) hints.push_back({text, event.time});
-  set_hints(*client, serial, std::move(hints), event.time);
+  set_hints(*client, serial, event.hints, event.time);
 }
 
-void ClientLayer::set_hints(ClientStatus& client, const std::string& serial, std::vector<ClientHint> hints,
+void ClientLayer::set_hints(ClientStatus& client, const std::string& serial, std::vector<std::string> hints,
                             int64_t turn) {
-  constexpr size_t kMost = 100;
-  const std::string camera = client.multi_device_aware ? serial : "";
-  const ToldHints before = told_hints_;
-  HintTimes older;
-  for (const ClientHint& hint : client.hints(serial)) older.emplace(hint.text, hint.turn);
-  // Told without a name, they may have meant this camera; before a restart, the lower half told them.
-  for (const uint64_t teller : {client.identity, uint64_t{static_cast<uint32_t>(client.identity)}})
-    for (const std::string& named : {camera, std::string()})
-      if (auto told = told_hints_.extract({teller, named})) older.merge(told.mapped());
-  for (ClientHint& hint : hints) {
-    hint.turn = older.try_emplace(hint.text, hint.turn).first->second;
-    if (qm::Hints::setsFrameRate(hint.text)) told_hints_[{client.identity, camera}][hint.text] = hint.turn;
-  }
+  const ClientStatus before = client;
   client.set_hints(serial, std::move(hints), turn);
-
-  if (told_hints_.size() > kMost) {  // those of clients that are away go first, and the oldest of them
-    std::set<uint64_t> connected;
-    for (const auto& [id, other] : clients_) connected.insert(other.identity);
-    const auto worth = [&](const auto& told) {
-      return std::pair(connected.count(told.first.first), told.second.begin()->second);
-    };
-    told_hints_.erase(std::min_element(told_hints_.begin(), told_hints_.end(),
-                                       [&](const auto& a, const auto& b) { return worth(a) < worth(b); }));
+  // What the client gives up, and nobody else gives, is new when it's told again.
+  for (auto& [camera, settings] : config_.cameras()) {
+    std::set<std::string>& older = settings.hints_before_fps;
+    if (older.empty()) continue;
+    const std::set<std::string> given = find_frame_rate_hints(camera);
+    for (const std::string& hint : before.hints(camera))
+      if (given.count(hint) == 0) older.erase(hint);
+    config_.set_hints_before_fps(camera, older);
   }
-  if (told_hints_ != before) config_.set_told_hints(told_hints_);
 }
 
 void ClientLayer::process(const ClassifierThresholdsUpdate& event) {
@@ -180,11 +157,11 @@ void ClientLayer::process(const ClassifierThresholdsUpdate& event) {
   }
   const std::string serial = event.serial.value_or("");
   if (!accepts(*client, serial)) return;
-  const CameraWish wish{event.time, serial, 0, 0, std::pair(event.init_threshold, event.kill_threshold)};
+  const ThresholdsWish wish{event.time, event.init_threshold, event.kill_threshold};
   if (const auto device_id = find_subscription(*client, serial))
     grant(*device_id, wish);
   else
-    client->keep_waiting(wish);
+    client->waiting_thresholds[serial] = wish;
 }
 
 ClientStatus* ClientLayer::find_client(ClientId client_id) {

@@ -52,42 +52,42 @@ void ClientLayer::update_devices(ClientId client_id, ClientStatus& client) {
 }
 
 void ClientLayer::grant_waiting() {
-  std::vector<std::pair<uint32_t, CameraWish>> wishes;
   for (auto& [id, client] : clients_) {
     for (const uint32_t device_id : client.devices) {
       const DeviceInfo& device = devices_.at(device_id).info;
       if (device.camera) continue;  // what runs several models takes none
-      for (CameraWish& wish : client.take_waiting(device.serial_number))
-        wishes.emplace_back(device_id, std::move(wish));
+      const auto grant_from = [&](auto& waiting) {
+        for (const std::string& serial : {std::string(), device.serial_number})
+          if (const auto wish = waiting.extract(serial)) grant(device_id, wish.mapped());
+      };
+      grant_from(client.waiting_modes);
+      grant_from(client.waiting_thresholds);
     }
   }
-  std::stable_sort(wishes.begin(), wishes.end(),
-                   [](const auto& a, const auto& b) { return a.second.turn < b.second.turn; });
-  for (const auto& [device_id, wish] : wishes) grant(device_id, wish);
 }
 
-void ClientLayer::grant(uint32_t device_id, const CameraWish& wish) {
+void ClientLayer::grant(uint32_t device_id, const ModeWish& wish) {
   const DeviceRecord& device = devices_.at(device_id);
   const std::string& serial = device.info.serial_number;
-  CameraWish& last_thresholds = cameras_[serial];
-  const TrackingMode mode = wish.tracking_mode(device.tracking_mode);
-  const bool sets_mode = wish.turn >= config_.camera(serial).tracking_mode_time &&
-                         (mode != device.tracking_mode || wish.names_mode());
-  const bool sets_thresholds = wish.thresholds && wish.turn >= last_thresholds.turn;
-
-  if (sets_mode) config_.set_tracking_mode(serial, mode, wish.turn);
-  if (sets_thresholds) last_thresholds = wish;
+  if (wish.time < config_.camera(serial).tracking_mode_time) return;
+  const TrackingMode mode = wish.tracking_mode(device.asked_mode);
+  config_.set_tracking_mode(serial, mode, wish.time);
   for (auto& [id, same] : devices_) {  // a playback may have the serial number of its camera
     if (same.info.serial_number != serial) continue;
-    if (sets_mode) {
-      same.tracking_mode = mode;
-      same.mode_is_asked = true;
-      configure(id, &ConfigureTracking::tracking_mode, mode);
-    }
-    if (sets_thresholds)
-      core_layer_.PushInputEvent(std::make_shared<ClassifierThresholdsCoreEvent>(id, wish.thresholds->first,
-                                                                                 wish.thresholds->second));
+    same.asked_mode = mode;
+    same.awaits_mode = true;
+    configure(id, &ConfigureTracking::tracking_mode, mode);
   }
+}
+
+void ClientLayer::grant(uint32_t device_id, const ThresholdsWish& wish) {
+  const std::string& serial = devices_.at(device_id).info.serial_number;
+  std::optional<ThresholdsWish>& last = cameras_[serial];
+  if (last && wish.time < last->time) return;
+  last = wish;
+  for (const auto& [id, same] : devices_)
+    if (same.info.serial_number == serial)
+      core_layer_.PushInputEvent(std::make_shared<ClassifierThresholdsCoreEvent>(id, wish.init, wish.kill));
 }
 
 void ClientLayer::follow_wishes() {
@@ -130,22 +130,32 @@ void ClientLayer::update_hints(DeviceRecord& device) {
   if (device.hinting == old && count_subscribers(device.info.device_id) == 0) return;
 
   const std::string& serial = device.info.serial_number;
-  const ClientConfig::Camera camera = config_.camera(serial);
+  const std::set<std::string> older = config_.camera(serial).hints_before_fps;
   DeviceHints hints;
-  const auto add = [&](const std::string& hint, bool has_fps_since) {
-    hints.requested.push_back(hint);
-    if (!has_fps_since || !qm::Hints::setsFrameRate(hint)) hints.valid.push_back(hint);
+  const auto add = [&](const std::vector<std::string>& more) {
+    for (const std::string& hint : more) {
+      hints.requested.push_back(hint);
+      if (older.count(hint) == 0 || !qm::Hints::setsFrameRate(hint)) hints.valid.push_back(hint);
+    }
   };
-  for (const std::string& hint : config_.mandatory_hints()) add(hint, camera.has_fps_since(hint));
-  for (const ClientId client_id : device.hinting)
-    for (const ClientHint& hint : clients_.at(client_id).hints(serial))
-      add(hint.text, hint.turn <= camera.fps_time);
-  if (hints.requested.size() == config_.mandatory_hints().size())
-    for (const std::string& hint : config_.default_hints()) add(hint, camera.has_fps_since(hint));
+  add(config_.mandatory_hints());
+  for (const ClientId client_id : device.hinting) add(clients_.at(client_id).hints(serial));
+  if (hints.requested.size() == config_.mandatory_hints().size()) add(config_.default_hints());
 
   if (update(device.hints, hints))
     core_layer_.PushInputEvent(
         std::make_shared<AggregateHintsUpdate>(device.info.device_id, std::move(hints)));
+}
+
+std::set<std::string> ClientLayer::find_frame_rate_hints(const std::string& serial) const {
+  std::set<std::string> found;
+  const auto add = [&found](const std::vector<std::string>& hints) {
+    std::copy_if(hints.begin(), hints.end(), std::inserter(found, found.end()), qm::Hints::setsFrameRate);
+  };
+  add(config_.mandatory_hints());
+  add(config_.default_hints());
+  for (const auto& [id, client] : clients_) add(client.hints(serial));
+  return found;
 }
 
 std::vector<ClientId> ClientLayer::find_hinting(const DeviceRecord& device) const {

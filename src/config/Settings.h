@@ -78,12 +78,10 @@ inline constexpr Setting<float> kRightMaskFraction{"right_mask_fraction", 0};
 inline constexpr Setting<int32_t> kMaskGreyLevel{"grey_level", 0};
 inline constexpr OptionalSetting<std::string> kTrackingMode{"tracking_mode"};
 inline constexpr OptionalSetting<double> kFps{"fps"};
-// When these were told, by `GetNowMicroseconds`
+// When the mode was told, by `GetNowMicroseconds`
 inline constexpr Setting<int64_t> kTrackingModeTime{"tracking_mode_time",
                                                     std::numeric_limits<int64_t>::min()};
-inline constexpr Setting<int64_t> kFpsTime{"fps_time", 0};
 inline constexpr OptionalSetting<Value::Array> kHintsBeforeFps{"hints_before_fps"};
-inline constexpr OptionalSetting<Value::Array> kToldHints{"told_hints"};
 
 // Hands
 inline constexpr Setting<bool> kAutoExposureHmdEnabled{"auto_exposure_hmd_enabled", false};

@@ -235,12 +235,8 @@ void ClientConnection::handleAuthenticateRequest(const Message::AuthenticateRequ
   if (request.has_ping()) answerPing(request.ping(), response->mutable_heartbeat());
   const bool answered = sendMessage(answer);
 
-  // Older libraries only tell their program's name, which others may have, too.
-  const uint64_t program = static_cast<uint32_t>(std::hash<std::string>()(request.app_name()));
-  const uint64_t fallback = static_cast<uint64_t>(client_id_) << 32 | program;
   push<ClientConnected>((request.capabilities() & Message::MultiDeviceAware) != 0,
-                        (request.capabilities() & Message::FiducialTracking) != 0, device_center_origin_,
-                        request.has_connection_id() ? request.connection_id() : fallback);
+                        (request.capabilities() & Message::FiducialTracking) != 0, device_center_origin_);
   if (const auto headset = Value::parse(request.metadata()).getOptional<std::string>("headset_name"))
     push<HeadsetNameUpdate>(*headset);
   push<DeviceListQuery>();

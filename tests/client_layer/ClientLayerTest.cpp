@@ -69,7 +69,7 @@ class ClientLayerTest : public testing::Test, private IClientEventOutHandler {
   }
 
   void connect(ClientId id, bool aware, bool markers = false, bool center = true) {
-    ask<ClientConnected>(id, aware, markers, center, id);
+    ask<ClientConnected>(id, aware, markers, center);
   }
   void subscribe(ClientId id, const std::vector<std::string>& serials) {
     ask<DeviceSubscriptions>(id, serials);
@@ -314,7 +314,8 @@ TEST_F(ClientLayerTest, GivesClientsWhatTheirPolicyAsksFor) {
            {2, kImages, 0, "S7", {"configure 7: images=true"}, {"policy [2] 14 S7"}},
            {1, kImages | kProfiling, 0, kNone, {}, {"policy [1] 14 -"}},
            {1, 0, kImages, kNone, {}, {"policy [1] 12 -"}},  // the other one wants them still
-           {2, 0, kImages, kNone, {"configure 7: images=false"}, {"policy [2] 8 -"}},
+           {2, 0, kImages, kNone, {"configure 7: images=false"}, {"policy [2] 12 -"}},
+           {2, 0, 0, kNone, {}, {"policy [2] 12 -"}},
            {2, kHmd | kScreentop, 0, "S7", {"configure 7: Hmd"}, {}},
            {2, 0, kHmd, "S7", {"configure 7: Desktop"}, {}},
            {2, kImages, kImages, kNone, {}, {}},
@@ -486,7 +487,8 @@ TEST_F(ClientLayerTest, LetsTheNewestWishCount) {
   ask<PolicyFlagUpdate>(1, kHmd, kScreentop, kNone, 20);
   ask<PolicyFlagUpdate>(2, kScreentop, kHmd, kNone, 10);
   plug({1});
-  EXPECT_THAT(core.takeRequests(), IsSupersetOf({"configure 1: Screentop", "configure 1: Hmd"}));
+  EXPECT_THAT(core.takeRequests(),
+              AllOf(Contains("configure 1: Hmd"), Not(Contains("configure 1: Screentop"))));
   plug({});
   plug({1});
   EXPECT_THAT(core.takeRequests(), Contains(HasSubstr("configure 1: Hmd"))) << "the newest is kept";
@@ -602,134 +604,99 @@ TEST_F(ClientLayerTest, CollectsTheHintsOfADevice) {
   EXPECT_THAT(core.takeRequests(), ElementsAre("thresholds 2: 0.5 0.25"));
 }
 
-/// Either of them: a user who has chosen one, or a client's hint.
-TEST_F(ClientLayerTest, FollowsWhoAskedLastForAFrameRate) {
+/// Whoever repeats them, and whatever has happened since.
+TEST_F(ClientLayerTest, WeighsAChosenFrameRateMoreThanOlderHints) {
   using Hints = std::vector<std::string>;
+  const Hints low{"low_resource_usage"}, fast{"fast_hand_motion"}, none;
+  const std::string kNewer = "hints 1: low_resource_usage", kOlder = kNewer + ", valid: ";
   const auto hint = [this](ClientId client, const Hints& hints) {
     ask<DeviceHintsUpdate>(client, kNone, hints);
     const Hints requests = core.takeRequests();
     return requests.empty() ? "" : requests.back();
   };
-  start(R"({"default_hints": ["low_resource_usage"], "cameras": {"S1": {"fps_time": 1}}})");  // "fps" removed
   plug({1});
-  for (const ClientId client : {1, 2}) connect(client, false);
-  core.takeRequests();
-  EXPECT_EQ(hint(1, {"low_resource_usage"}), "");
+  connect(1, false);
+  EXPECT_EQ(hint(1, low), kNewer);
   EXPECT_TRUE(layer->set_frame_rate(1, 60));
-  EXPECT_THAT(core.takeRequests(),
-              ElementsAre("configure 1: fps=60", "hints 1: low_resource_usage, valid: "));
-  EXPECT_EQ(hint(1, {"low_resource_usage", "a"}), "hints 1: low_resource_usage a, valid: a");
-  EXPECT_EQ(hint(2, {"fast_hand_motion"}),
-            "hints 1: low_resource_usage a fast_hand_motion, valid: a fast_hand_motion");
-  EXPECT_EQ(hint(2, {}), "hints 1: low_resource_usage a, valid: a");
-  EXPECT_EQ(hint(1, {}), "hints 1: low_resource_usage, valid: ") << "the settings' hint";
-  EXPECT_EQ(hint(1, {"low_resource_usage"}), "hints 1: low_resource_usage") << "told again";
+  EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: fps=60", kOlder));
+
+  ask<ClientDisconnected>(1);
+  connect(1, false);
+  EXPECT_EQ(hint(1, low), kOlder) << "started anew";
+  connect(2, false);
+  EXPECT_EQ(hint(2, low), "hints 1: low_resource_usage low_resource_usage, valid: ") << "another one";
+  EXPECT_EQ(hint(2, fast), "hints 1: low_resource_usage fast_hand_motion, valid: fast_hand_motion");
+  EXPECT_EQ(hint(2, none), kOlder) << "the first one still gives it";
+
+  restart();
+  connect(1, false);
+  hint(1, low);
+  plug({1});
+  EXPECT_THAT(core.takeRequests(), Contains(kOlder)) << "repeated before the camera is there";
+  plug({});
+  hint(1, none);
+  hint(1, low);
+  plug({1});
+  EXPECT_THAT(core.takeRequests(), Contains(kNewer)) << "given up and told again";
+  restart();
+  plug({1});
+  connect(1, false);
+  EXPECT_EQ(hint(1, low), kNewer) << "stays newer";
+
   DeviceInfo model = device(2);
   model.camera = {1, "S1"};
   report<CoreDeviceList>(std::vector<DeviceInfo>{model});
   EXPECT_TRUE(layer->set_frame_rate(1, 90)) << "while it runs several models";
   core.takeRequests();
   plug({1});
-  EXPECT_THAT(core.takeRequests(), IsSupersetOf({"hints 1: low_resource_usage, valid: "}));
+  EXPECT_THAT(core.takeRequests(), Contains(kOlder));
 
-  // After a restart, applications repeat their hints.
-  restart();
-  plug({1});
-  connect(1, false);
-  EXPECT_EQ(hint(1, {"low_resource_usage", "a"}), "hints 1: low_resource_usage a, valid: a");
-  EXPECT_EQ(hint(1, {"a", "fast_hand_motion"}), "hints 1: a fast_hand_motion");
-  EXPECT_EQ(hint(1, {"low_resource_usage"}), "hints 1: low_resource_usage");
-
-  // A hint that waits for its subscription is as old as it is.
-  connect(3, true);
-  ask<DeviceHintsUpdate>(3, "S1", Hints{"fast_hand_motion"});
-  EXPECT_TRUE(layer->set_frame_rate(1, 60));
-  subscribe(3, {"S1"});
-  EXPECT_THAT(core.takeRequests(), Contains("hints 1: low_resource_usage fast_hand_motion, valid: "));
-  subscribe(3, {});
-  ask<DeviceHintsUpdate>(3, kNone, Hints{"fast_hand_motion"});
-  subscribe(3, {"S1"});
-  EXPECT_THAT(core.takeRequests(), Contains("hints 1: low_resource_usage fast_hand_motion, valid: "))
-      << "repeated";
-
-  subscribe(3, {});
-  ask<DeviceHintsUpdate>(3, kNone, Hints{"fast_hand_motion"});
-  EXPECT_TRUE(layer->set_frame_rate(1, 90));
-  restart();
-  plug({1});
-  connect(3, true);
-  ask<DeviceHintsUpdate>(3, kNone, Hints{"fast_hand_motion"});
-  subscribe(3, {"S1"});
-  EXPECT_THAT(core.takeRequests(), Contains("hints 1: fast_hand_motion, valid: ")) << "repeated, too";
-
-  restart();
-  plug({1});
-  connect(1, false);
-  hint(1, {"low_resource_usage"});
-  plug({1, 2});
-  EXPECT_TRUE(layer->set_frame_rate(1, 60));
-  hint(1, {});
-  hint(1, {"low_resource_usage"});
-  plug({1});
-  EXPECT_THAT(core.takeRequests(), Contains("hints 1: low_resource_usage")) << "told again from elsewhere";
-
-  // Older libraries only tell the names of their programs.
-  hint(1, {"a"});
-  const auto open = [&](ClientId client) {
-    ask<ClientConnected>(client, false, false, true, uint64_t(client) << 32 | 99);
-    core.takeRequests();
-  };
-  open(4);
-  EXPECT_EQ(hint(4, {"fast_hand_motion"}), "hints 1: a fast_hand_motion");
-  EXPECT_TRUE(layer->set_frame_rate(1, 90));
-  ask<ClientDisconnected>(4);
-  open(5);
-  EXPECT_EQ(hint(5, {"fast_hand_motion"}), "hints 1: a fast_hand_motion") << "started anew";
-  EXPECT_TRUE(layer->set_frame_rate(1, 60));
-  restart();
-  plug({1});
-  open(4);
-  EXPECT_EQ(hint(4, {"fast_hand_motion"}), "hints 1: fast_hand_motion, valid: ") << "repeated";
-
-  // What is new in the settings is newer than the frame rate, but that makes no other hint newer.
-  start(R"({"mandatory_hints": ["low_resource_usage"], "default_hints": ["fast_hand_motion"],
-            "told_hints": [7, {"client": 1, "camera": 5, "time": []}],
-            "cameras": {"S1": {"fps": 60, "fps_time": 5, "hints_before_fps": ["low_resource_usage"]}}})");
-  plug({1});
-  connect(1, false);
-  EXPECT_THAT(core.takeRequests(),
-              Contains("hints 1: low_resource_usage fast_hand_motion, valid: fast_hand_motion"));
-  EXPECT_TRUE(layer->set_frame_rate(1, 90));
-  EXPECT_THAT(core.takeRequests(), Contains("hints 1: low_resource_usage fast_hand_motion, valid: "));
-
-  // In the settings of older versions, clients' hints are among the older ones.
-  start(R"({"cameras": {"S1": {"fps": 60, "hints_before_fps": ["low_resource_usage"]}}})");
-  plug({1});
-  connect(1, false);
-  EXPECT_EQ(hint(1, {"low_resource_usage"}), "hints 1: low_resource_usage, valid: ") << "repeated";
+  // Told before the subscription, with a name or without one.
+  for (const std::optional<std::string>& serial : {std::optional<std::string>("S1"), {}}) {
+    const auto reopen = [&] {
+      restart();
+      plug({1});
+      connect(1, true);
+      ask<DeviceHintsUpdate>(1, serial, low);
+    };
+    reopen();
+    EXPECT_TRUE(layer->set_frame_rate(1, 60));
+    reopen();
+    subscribe(1, {"S1"});
+    EXPECT_THAT(core.takeRequests(), Contains(kOlder));
+    EXPECT_EQ(hint(1, none), "hints 1: ");
+    EXPECT_EQ(hint(1, low), kNewer);
+  }
 }
 
-TEST_F(ClientLayerTest, RemembersHintsOfAFewClientsUntilTheMachineStartsAnew) {
-  const std::vector<std::string> low{"low_resource_usage"};
-  start(
-      R"({"told_hints": [{"client": 1, "camera": "", "hint": "low_resource_usage", "time": 1000000000000000000}]})");
-  plug({1});
-  for (ClientId client = 1; client <= 150; ++client) {
-    connect(client, false);
-    ask<DeviceHintsUpdate>(client, kNone, low);
-    if (client > 1) ask<ClientDisconnected>(client);
+/// Whoever writes nothing but a frame rate into the settings means it to outweigh the hints there.
+TEST_F(ClientLayerTest, ReadsWhichHintsAreOlderThanAFrameRate) {
+  const std::string kNewer = "hints 1: m low_resource_usage", kOlder = kNewer + ", valid: m";
+  for (const auto& [camera, hints] : std::map<std::string, std::string>{
+           {R"({"fps": 60, "hints_before_fps": ["low_resource_usage", "m"]})", kOlder},
+           {R"({"fps": 60, "hints_before_fps": []})", kNewer},
+           {R"({"fps": 60})", kOlder},
+           {R"({"hints_before_fps": ["low_resource_usage"]})", kNewer}}) {
+    start(R"({"mandatory_hints": ["m", "low_resource_usage"], "cameras": {"S1": )" + camera + "}}");
+    plug({1});
+    connect(1, false);
+    EXPECT_THAT(core.takeRequests(), Contains(hints)) << camera;
   }
-  core.takeRequests();
-  EXPECT_TRUE(layer->set_frame_rate(1, 60));
-  const auto overrules = ElementsAre("configure 1: fps=60", "hints 1: low_resource_usage, valid: ");
-  EXPECT_THAT(core.takeRequests(), overrules);
-  restart();
-  EXPECT_EQ(readSettings()["told_hints"].asArray().size(), 100);
+}
+
+/// The disk needn't follow an application that repeats its mode with each frame.
+TEST_F(ClientLayerTest, SavesAModeOnce) {
   plug({1});
   connect(1, false);
-  core.takeRequests();
-  ask<DeviceHintsUpdate>(1, kNone, low);
-  EXPECT_THAT(core.takeRequests(), ElementsAre("hints 1: low_resource_usage, valid: ")) << "repeated";
+  const auto savedMode = [] {
+    return readSettings()["cameras"]["S1"].getOr<std::string>("tracking_mode", "");
+  };
+  ask<PolicyFlagUpdate>(1, 4, 0, kNone);
+  test::waitUntil([&] { return savedMode() == "Hmd"; });
+  std::filesystem::remove(settingsFile());
+  for (int i = 0; i < 20; ++i) ask<PolicyFlagUpdate>(1, 4, 0, kNone);
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  EXPECT_FALSE(std::filesystem::exists(settingsFile()));
 }
 
 TEST_F(ClientLayerTest, SendsFramesAgainWhenACameraComesBack) {
@@ -1000,9 +967,7 @@ TEST_F(ClientLayerTest, ChangesSettingsForAllAndSavesThem) {
   EXPECT_FALSE(layer->set_frame_rate(3, 90));
 
   layer.reset();
-  Value settings = readSettings();
-  EXPECT_GT(settings["cameras"]["S2"].asHash().extract("fps_time").mapped().as<int64_t>(), 0);
-  EXPECT_EQ(settings.ToString(),
+  EXPECT_EQ(readSettings().ToString(),
             "{allow_images:true,allow_pause_resume:true,auto_exposure_desktop_enabled:false,"
             "auto_exposure_hmd_enabled:false,auto_exposure_screentop_enabled:false,cameras:{"
             "S1:{camera_orientation:fixed-inverted,grey_level:300,left_mask_fraction:0.000000,"

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <optional>
@@ -42,7 +41,6 @@ class ConnectionContext {
   void* const connection;  ///< device references carry it
   const uint32_t flags;    ///< `eVeskClientCapability`
   const CoordinateFrame tracking_origin;
-  std::atomic<uint32_t> id = 0;  ///< tells the service that it's the same connection after a restart
   Wishes wishes;
   uint64_t next_calibration = 1;  ///< for the polling thread; applications keep such ids over a reconnection
 

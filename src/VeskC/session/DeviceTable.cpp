@@ -1,6 +1,5 @@
 #include "VeskC/session/DeviceTable.h"
 
-#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -115,7 +114,6 @@ void DeviceTable::FrameArrived(uint32_t id, const Message::Frame& frame) {
     if (known != ids_.end()) set_rate(known->second, other.frame_rate());
   }
 
-  source_ = id;
   // The service decides whose frames a client gets that doesn't tell devices apart.
   const bool has_chosen = context_.multi_device() || (chosen_ && FindListed(*chosen_) != 0);
   if (!has_chosen && devices_.at(id).listed) primary_ = id;
@@ -202,18 +200,6 @@ void DeviceTable::Subscribe(const std::string& serial, bool unsubscribe_others) 
   const std::lock_guard lock(mutex_);
   if (unsubscribe_others) subscribed_.clear();
   if (context_.wishes.devices.count(serial) != 0) subscribed_.insert(serial);
-  if (!context_.multi_device() || FindListed(serial) == 0) return;
-  for (Wishes::Mode& mode : context_.wishes.modes)  // that have waited for the next device
-    if (!mode.serial) mode.serial = serial;
-}
-
-void DeviceTable::NoteUse(int64_t time) const {
-  const std::lock_guard lock(mutex_);
-  for (const auto& [id, entry] : devices_) {
-    if (!entry.listed || (context_.multi_device() && subscribed_.count(entry.serial) == 0)) continue;
-    context_.wishes.ForgetModes({}, time);
-    if (context_.multi_device() || id == source_) context_.wishes.ForgetModes(entry.serial, time);
-  }
 }
 
 void DeviceTable::Unsubscribe(const std::string& serial) {
@@ -226,12 +212,13 @@ std::set<std::string> DeviceTable::subscriptions() const {
   return subscribed_;
 }
 
-std::set<std::string> DeviceTable::listed_subscriptions() const {
+std::set<std::string> DeviceTable::used() const {
   const std::lock_guard lock(mutex_);
-  std::set<std::string> listed;
-  for (const std::string& serial : subscribed_)
-    if (FindListed(serial) != 0) listed.insert(serial);
-  return listed;
+  std::set<std::string> used;
+  for (const auto& [id, entry] : devices_)
+    if (context_.multi_device() ? entry.listed && subscribed_.count(entry.serial) != 0 : id == primary_)
+      used.insert(entry.serial);
+  return used;
 }
 
 }  // namespace vesk

@@ -74,10 +74,8 @@ class DeviceTable {
   void Subscribe(const std::string& serial, bool unsubscribe_others);
   void Unsubscribe(const std::string& serial);
   std::set<std::string> subscriptions() const;
-  /// Those that the service lists.
-  std::set<std::string> listed_subscriptions() const;
-  /// Tells the wishes which devices the application has had until that time. To be called before it changes.
-  void NoteUse(int64_t time) const;
+  /// Those that the application gets, as far as is known.
+  std::set<std::string> used() const;
 
  private:
   struct Entry {
@@ -100,7 +98,6 @@ class DeviceTable {
 
   mutable std::mutex mutex_;  // guards all below; taken before that of a device
   std::map<uint32_t, Entry> devices_;
-  uint32_t source_ = 0;                            ///< whose frame came last
   std::unordered_map<std::string, uint32_t> ids_;  // of the newest device with each serial
   std::set<std::string> subscribed_;
   std::optional<std::string> chosen_;  // to be the primary one, when it's there

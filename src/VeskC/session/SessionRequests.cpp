@@ -54,7 +54,6 @@ bool SessionRequests::Authenticate() {
   login.mutable_ping()->set_timestamp(GetNowMicroseconds());
   if (const std::string metadata = context_.metadata(); !metadata.empty()) login.set_metadata(metadata);
   login.set_origin(static_cast<Message::CoordinateFrame>(context_.tracking_origin));
-  login.set_connection_id(context_.id);
   try {
     Send(message);
     return true;
@@ -68,8 +67,8 @@ void SessionRequests::Begin() {
   wishes.BeginSession();
   policy_flags_ = wishes.policy_flags | (wishes.images ? eVeskPolicyFlag_Images : 0);
   if (wishes.images_told) SetPolicyFlags({}, eVeskPolicyFlag_Images, 0);
-  for (const Wishes::Mode& mode : wishes.modes)
-    SetPolicyFlags(mode.serial, mode.set, mode.clear, SubtractTimes(mode.time, clock_lead_));
+  for (const auto& [serial, mode] : wishes.modes)
+    SetPolicyFlags(serial, mode.set, mode.clear, SubtractTimes(mode.time, clock_lead_));
   RequestDeviceList();
 }
 

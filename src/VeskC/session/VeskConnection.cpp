@@ -1,7 +1,6 @@
 #include "VeskC/session/VeskConnection.h"
 
 #include <algorithm>
-#include <random>
 #include <thread>
 #include <utility>
 
@@ -59,7 +58,6 @@ void VeskConnection::OpenConnection() {
   const auto lock = LockWishes();
   if (!open_.exchange(true)) {
     // What the application has told before it closed the connection is over.
-    context_->id = std::random_device()();
     context_->wishes.modes.clear();
     LookForService({});
   }
@@ -186,7 +184,10 @@ void VeskConnection::Establish(const std::shared_ptr<PortSlot>& slot, VeskSessio
 }
 
 void VeskConnection::Reopen() {
-  polled_->End();
+  {
+    const auto lock = LockWishes();
+    context_->wishes.NoteUse(polled_->devices().used());
+  }
   std::shared_ptr<PortSlot> lost;
   {
     const std::lock_guard lock(current_mutex_);
@@ -421,11 +422,7 @@ void VeskConnection::SetPolicyFlags(const VeskDevice* device, uint64_t set, uint
   if (!session) throw api_exception(eVeskRS_NotConnected);
   const int64_t time = GetNowMicroseconds();  // before the service has it
   session->requests().SetPolicyFlags(about, static_cast<uint32_t>(set), static_cast<uint32_t>(clear));
-  // Without a name it's for the devices that the application has subscribed to, and else for the next one.
-  std::set<std::string> meant;
-  if (!about && context_->multi_device()) meant = session->devices().listed_subscriptions();
-  if (meant.empty()) wishes.WantMode(about, set, clear, time);
-  for (const std::string& serial : meant) wishes.WantMode(serial, set, clear, time);
+  wishes.WantMode(about, set, clear, time);
   scope.Return();
 }
 

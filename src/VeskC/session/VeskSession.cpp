@@ -74,7 +74,7 @@ bool VeskSession::Poll(TimePoint deadline) {
   KeepAlive();
   const auto lost = [this] { return IsAuthenticated() && IsClosed(); };
   while (!event_) {
-    if (queue_.DispatchEvent() && event_) break;
+    if (queue_.DispatchEvent()) continue;
     // What waits is read even when the time is up: images come in many messages, and an application that
     // polls without waiting until it gets nothing would fall behind.
     if (lost())
@@ -214,13 +214,6 @@ void VeskSession::Begin() {
   Try([this] { requests_.Begin(); });  // the service may have gone already
 }
 
-void VeskSession::End() {
-  for (bool more = true; more; event_.Clear()) Try([&] { more = Receive({}); });
-  RaiseConnectionLost();
-  const std::lock_guard lock(context_->wishes.mutex);
-  devices_.NoteUse(receive_time_);
-}
-
 void VeskSession::Refuse(eVeskRS reason) {
   requests_.Close();
   throw api_exception(reason);
@@ -325,6 +318,8 @@ void VeskSession::HandleDevices(const Message::DeviceList& first, const Message:
 
   for (const DeviceTable::Change& change : UpdateDevices(list)) {
     queue_.Add([this, change] { Tell(change); });
+    // The application may get this one, and hears of its mode then.
+    if (change.kind == DeviceTable::Change::Attached) told_mode_ = eVeskTrackingMode_Unknown;
     if (change.kind != DeviceTable::Change::Lost) continue;
     // Even when the application has let the queue fill up, the device has to go.
     if (!queue_.Add([this, id = change.device->id] { Remove(id); })) Remove(change.device->id);
@@ -335,7 +330,7 @@ std::vector<DeviceTable::Change> VeskSession::UpdateDevices(const std::vector<co
   Wishes& wishes = context_->wishes;
   const std::lock_guard lock(wishes.mutex);
   const std::set<std::string> subscribed = devices_.subscriptions();
-  devices_.NoteUse(receive_time_);
+  wishes.NoteUse(devices_.used());
   auto changes = devices_.Update(list);
   const bool resubscribe = std::any_of(changes.begin(), changes.end(), [&](const auto& change) {
     const bool comes_or_goes =
@@ -404,7 +399,7 @@ void VeskSession::GetTrackingMode(const Wishes::Serial& device) {
 template <typename Change>
 void VeskSession::ChangeSubscriptions(Change change) {
   const std::set<std::string> old = devices_.subscriptions();
-  devices_.NoteUse(receive_time_);
+  context_->wishes.NoteUse(devices_.used());
   change();
   try {
     SendSubscriptions(old);

@@ -55,10 +55,6 @@ class VeskSession {
   const FrameHistories& histories() const { return histories_; }
   const PointMapping& points() const { return points_; }
 
-  /// The connection is lost: learns from what the application hasn't read which devices it had. The event
-  /// stays.
-  void End();
-
   // The rest is called with the mutex of the wishes held.
   /// The first requests, once the service has accepted the login and the connection has taken the session.
   void Begin();
@@ -111,13 +107,12 @@ class VeskSession {
   /// Of whichever device the application gets, if it doesn't tell them apart.
   std::atomic<eVeskTrackingMode> told_mode_ = eVeskTrackingMode_Unknown;
 
-  std::atomic<int64_t> receive_time_ = 0;  ///< of the last message
-
   // Touched by the polling thread only.
   PendingEvent event_;
   ImageAssembly images_;
   std::vector<uint8_t> received_;
   Message::Message envelope_;  // kept, so that frames need no new memory
+  int64_t receive_time_ = 0;   ///< of the last message
   TimePoint next_ping_;
 };
 

@@ -62,17 +62,15 @@ using ClientRequest = Visitable<Self, ClientEventIn, IClientEventInHandler>;
 
 struct ClientConnected final : ClientRequest<ClientConnected> {
   ClientConnected(ClientId client_id, bool multi_device_aware, bool fiducial_tracking,
-                  bool device_center_origin, uint64_t identity = 0)
+                  bool device_center_origin)
       : Visitable(client_id),
         multi_device_aware(multi_device_aware),
         fiducial_tracking(fiducial_tracking),
-        device_center_origin(device_center_origin),
-        identity(identity) {}
+        device_center_origin(device_center_origin) {}
 
   bool multi_device_aware;    ///< tells devices apart and subscribes to them itself
   bool fiducial_tracking;     ///< wants markers
   bool device_center_origin;  ///< else positions are relative to the primary camera
-  uint64_t identity;          ///< that it has again when it comes back, or after a restart the lower half
 };
 
 struct ClientDisconnected final : ClientRequest<ClientDisconnected> {

@@ -65,8 +65,8 @@ class IClientLayer {
   virtual void set_images_allowed(bool allowed) = 0;
   /// False for an unknown device and for `Automatic`. Throws for a camera that runs several models.
   virtual bool set_camera_orientation(uint32_t device_id, CameraOrientation orientation) = 0;
-  /// One that the device can run at. Only hints about it that are told later weigh more. False for an unknown
-  /// device.
+  /// One that the device can run at. It outweighs the hints that there are by then, but not new ones. False
+  /// for an unknown device.
   virtual bool set_frame_rate(uint32_t device_id, double fps) = 0;
   /// By the setting or by a client.
   virtual bool is_paused() const = 0;

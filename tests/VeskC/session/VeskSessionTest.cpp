@@ -4,6 +4,7 @@
 
 #include "Client.h"
 #include "ImageMessage.h"
+#include "Metrics/Clock.h"
 
 namespace vesk {
 namespace {
@@ -354,7 +355,7 @@ TEST_F(LoggedIn, PausesOnlyWhereTheServiceLetsIt) {
   }
 }
 
-/// What was wanted of devices that the application had is old by then, and the service keeps their modes.
+/// Each device's last mode goes with the time when it was told: the service knows which are outdated.
 TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
   Service service;
   service.Start();
@@ -376,7 +377,7 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
     while (client.Poll() != "lost") continue;
     service.Start();
     EXPECT_EQ(client.Poll(), "connection 5");
-    return hear("connection_id");
+    hear("type: Authenticate");
   };
 
   connection.SubscribeEvents("A");
@@ -395,11 +396,11 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
   while (client.Poll() != "policy 4") continue;
   hear("kill_threshold: 1 } } device_serial: \"C\"");
 
-  const std::string id = restart();
+  restart();
   connection.SubscribeEvents("A");
   const std::string mode = "policy: 258 policy_set: 256 policy_clear: 4 } device_serial: ";
-  for (const std::string& request : {mode + "\"B\"", mode + "\"C\"", std::string("type: Device "),
-                                     std::string("subscribed_devices: \"A\""),
+  for (const std::string& request : {mode + "\"A\"", mode + "\"B\"", mode + "\"C\"",
+                                     std::string("type: Device "), std::string("subscribed_devices: \"A\""),
                                      std::string("policy_set: 2 policy_clear: 0 } device_serial: \"A\"")})
     EXPECT_THAT(service.Hear(), HasSubstr(request));
 
@@ -409,9 +410,9 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
   connection.SetPolicyFlags(nullptr, 0, 0x104, true);
   connection.UnsubscribeEvents("A");
   connection.SetPolicyFlags(nullptr, 4, 0x100, true);
-  EXPECT_EQ(restart(), id) << "the same connection";
-  EXPECT_THAT(hear("policy_clear: 260"), "policy_clear: 260 } device_serial: \"A\"");
+  restart();
   EXPECT_THAT(hear("policy_set: 4"), "policy_set: 4 policy_clear: 256 }");
+  EXPECT_THAT(hear("policy_clear: 260"), "policy_clear: 260 } device_serial: \"A\"");
 
   connection.SubscribeEvents("B");  // which the service doesn't list
   restart();
@@ -428,7 +429,30 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
   b->Release();
 }
 
-/// An application that doesn't tell devices apart hears of a mode exactly when it's another one.
+TEST_F(LoggedIn, RepeatsAModeOfTheLastSecondForTheCameraThatGotIt) {
+  const auto restart = [this] {
+    service.Say(R"(kind: Event device_serial: "B" event { type: Frame frame { frame_id: 3 } })");
+    while (client.Poll() != "frame 3 hands 0 @2") continue;  // the service has chosen this one
+    service.Stop();
+    EXPECT_EQ(client.Poll(), "lost");
+    service.Start();
+    EXPECT_EQ(client.Poll(), "connection 5");
+    while (service.Hear().find("type: Authenticate") == std::string::npos) continue;
+    return service.Hear();
+  };
+  client.connection->SetPolicyFlags(nullptr, 4, 0x100, true);
+  const int64_t told = GetNowMicroseconds();
+  const std::string repeated = restart();
+  EXPECT_THAT(repeated, HasSubstr("policy_clear: 256 } device_serial: \"B\""));
+  EXPECT_LE(std::stoll(repeated.substr(repeated.find("timestamp: ") + 11)), told);
+
+  service.Say(kTwoCameras);
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+  EXPECT_THAT(restart(), HasSubstr("type: Device "));
+}
+
+/// An application that doesn't tell devices apart hears of a mode exactly when it's another one, or that of a
+/// device which has just come.
 TEST_F(LoggedIn, TellsOfAnotherMode) {
   const auto say = [this](const char* policy) {
     service.Say(fmt::format("kind: Response response {{ type: Policy result: 0 policy: {} }}", policy));
@@ -442,6 +466,12 @@ TEST_F(LoggedIn, TellsOfAnotherMode) {
   say("0");
   EXPECT_EQ(client.Poll(), "mode 0");
   client.connection->GetTrackingMode(nullptr);
+  say("0");
+  EXPECT_EQ(client.Poll(), "mode 0");
+  service.Say("kind: Response response { type: Device result: 0 }");
+  while (client.Poll() != "device 2 gone @2") continue;
+  service.Say(kFirstCamera);
+  EXPECT_EQ(client.Poll(), "device 3 status 1 @3");
   say("0");
   EXPECT_EQ(client.Poll(), "mode 0");
 }
