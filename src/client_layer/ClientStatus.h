@@ -55,11 +55,11 @@ class ClientStatus {
   std::set<std::string> subscriptions;  ///< serial numbers, if it tells devices apart
   std::vector<uint32_t> devices;        ///< whose events it gets, the oldest subscription first
   std::set<std::string> unseen;         ///< cameras that it has named before they came
+  uint32_t told_policy = 0;             ///< the `PolicyFlag` bits that it has heard or told last
 
-  // What it wants of cameras that it doesn't have yet; without a serial number, of the next one.
+  // What it asks of cameras that it doesn't have yet; without a serial number, of the next one.
   std::map<std::string, ModeWish> waiting_modes;
   std::map<std::string, ThresholdsWish> waiting_thresholds;
-  uint32_t told_policy = 0;  ///< the `PolicyFlag` bits that it has heard or told last
 
   bool isSubscribedTo(uint32_t device_id) const;
 
