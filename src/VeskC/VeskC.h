@@ -615,7 +615,8 @@ VESK_EXPORT eVeskRS VeskGetDeviceTemperatures(VESK_CONNECTION connection, const 
 VESK_EXPORT eVeskRS VeskGetDeviceTemperaturesEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                                 const float** temperatures, int32_t* count);
 /* Whose events the connection gets. Only for one that is aware of several devices.
- * To be called again for a device that was plugged in anew. */
+ * To be called again for a device that was plugged in anew. A new subscription is answered by a policy event,
+ * and by a tracking mode event unless the application knows that mode. */
 VESK_EXPORT eVeskRS VeskSubscribeEvents(VESK_CONNECTION connection, VESK_DEVICE device);
 VESK_EXPORT eVeskRS VeskUnsubscribeEvents(VESK_CONNECTION connection, VESK_DEVICE device);
 VESK_EXPORT eVeskRS VeskSetPrimaryDevice(VESK_CONNECTION connection, VESK_DEVICE device,
@@ -702,7 +703,8 @@ VESK_EXPORT eVeskRS VeskGetPointMapping(VESK_CONNECTION connection, VESK_POINT_M
 /* ---- Tracking ---- */
 
 /* Answered by a policy event when images are switched, the tracking mode changes, or both masks are 0. What
- * is wanted of a device that isn't there, or not subscribed to, waits for that. Of tracking modes and
+ * is wanted of a device that isn't there, or not subscribed to, waits for that: a tracking mode until the
+ * application closes the connection, thresholds and hints until that ends in any way. Of tracking modes and
  * thresholds the newest counts, whichever application told it. */
 VESK_EXPORT eVeskRS VeskSetPolicyFlags(VESK_CONNECTION connection, uint64_t set, uint64_t clear);
 VESK_EXPORT eVeskRS VeskSetPolicyFlagsEx(VESK_CONNECTION connection, VESK_DEVICE device, uint64_t set,
