@@ -704,7 +704,7 @@ VESK_EXPORT eVeskRS VeskGetPointMapping(VESK_CONNECTION connection, VESK_POINT_M
 
 /* Answered by a policy event when images are switched, the tracking mode changes, or both masks are 0. What
  * is wanted of a device that isn't there, or not subscribed to, waits for that: a tracking mode until the
- * application closes the connection, thresholds and hints until that ends in any way. Of tracking modes and
+ * application closes the connection, thresholds and hints only until it is lost. Of tracking modes and
  * thresholds the newest counts, whichever application told it. */
 VESK_EXPORT eVeskRS VeskSetPolicyFlags(VESK_CONNECTION connection, uint64_t set, uint64_t clear);
 VESK_EXPORT eVeskRS VeskSetPolicyFlagsEx(VESK_CONNECTION connection, VESK_DEVICE device, uint64_t set,
