@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <numeric>
 #include <stdexcept>
 #include <utility>
 
@@ -24,12 +25,16 @@ std::chrono::duration<double> interval(const std::vector<qm::Bin2Recording::Fram
   return std::chrono::microseconds(to > from ? std::min<uint64_t>(to - from, 1'000'000) : 0);
 }
 
-/// Measured over that many intervals, if there are so many.
-double measure_fps(const std::vector<qm::Bin2Recording::Frame>& frames, size_t most) {
-  std::chrono::duration<double> time{};
-  size_t count = 0;
-  while (count < most && count + 1 < frames.size()) time += interval(frames, ++count);
-  return time > time.zero() ? static_cast<double>(count) / time.count() : kUnknownFps;
+/// Over the middle third of the intervals: the longest and shortest may be pauses, damaged, or from before a
+/// change of rate. Older recordings, which tell no rate, have that of their first ten intervals.
+double measure_fps(const std::vector<qm::Bin2Recording::Frame>& frames, bool is_old) {
+  std::vector<double> intervals;
+  for (size_t i = 1; i < frames.size() && (i <= 10 || !is_old); ++i)
+    intervals.push_back(interval(frames, i).count());
+  std::sort(intervals.begin(), intervals.end());
+  const ptrdiff_t left_out = is_old ? 0 : intervals.size() / 3;
+  const double time = std::accumulate(intervals.begin() + left_out, intervals.end() - left_out, 0.0);
+  return time > 0 ? static_cast<double>(intervals.size() - 2 * left_out) / time : kUnknownFps;
 }
 
 }  // namespace
@@ -47,8 +52,7 @@ LoadedRecording LoadMp4Recording(const FakeDeviceSettings& settings) {
   recording.frame_size = {file.header.frame_width,
                           uint64_t{file.header.num_cameras} * file.header.frame_height};
   recording.camera = RecordedCamera(calibration);
-  // The rate of an older recording, which tells none, is that of its beginning.
-  recording.fps = measure_fps(file.frames, recording.camera.fps ? file.frames.size() : 10);
+  recording.fps = measure_fps(file.frames, !recording.camera.fps);
   recording.pixels = file.pictures;
   recording.is_compressed = true;
 

@@ -130,7 +130,13 @@ TEST_F(PlaybackTest, UsesTheCameraAsItWasRecordedUnlessAskedOtherwise) {
   camera.tracking_mode = TrackingMode::Hmd;
   camera.add_to(calibration);
   header.calibration = WriteJson(calibration);
-  WriteRecording<qm::Mp4RecordingFormat>(folder / "b.mp4", 4, header);
+  qm::Mp4RecordingFormat file(folder / "b.mp4", header);
+  for (int number = 1; number <= 7; ++number) {
+    RecordedFrame frame = MakeFrame(header, number);
+    if (number > 5) frame.timestamp += 10'000'000;  // there was a pause
+    file.write(frame);
+  }
+  file.finish();
   std::ofstream(folder / "b.json") << header.calibration;
 
   FakeDeviceSettings named_mp4 = mp4(), described = raw();
