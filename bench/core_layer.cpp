@@ -5,6 +5,7 @@
 
 #include "Calibration/FlatCalibration.h"
 #include "core_layer/Fixture.h"
+#include "recording/Recordings.h"
 
 namespace vesk::test {
 namespace {
@@ -65,7 +66,7 @@ void disturb(CoreLayer& core, const std::filesystem::path& folder, const std::at
     core.PushInputEvent(wish);
     core.StartRecording(1, {"bin", (folder / "bench.bin").string()}, false);
     std::this_thread::sleep_for(100ms);
-    core.StopRecording(1);
+    Recordings::Get().stop(1);
   }
 }
 

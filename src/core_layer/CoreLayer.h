@@ -21,7 +21,7 @@
 #include "events/EventQueue.h"
 #include "events/ServiceStatusObserver.h"
 #include "platform/Thread.h"
-#include "recording/Recordings.h"
+#include "recording/RecordingSettings.h"
 
 namespace vesk {
 
@@ -109,12 +109,10 @@ class CoreLayer final : public ICoreLayer,
   Matrix4 GetMountCorrectionTransform(const std::shared_ptr<const Calibration>& calibration,
                                       const std::string& device_type, TrackingMode mode) const;
 
-  // Recordings of the camera. These wait for the disk.
+  // Recordings of the camera, which `Recordings` stops.
   bool IsRecording(uint32_t device_id) const;
+  /// Waits for the disk.
   void StartRecording(uint32_t device_id, const RecordingSettings& settings, bool pause_tracking);
-  /// Also of a camera that has gone. `file_name` must be the one that the recording was started with, if
-  /// given.
-  RecordingOutcome StopRecording(uint32_t device_id, const std::optional<std::string>& file_name = {});
 
   /// Runs at least two models side by side on one device; clients see each as a device of its own, and
   /// everything here takes their ids for that of the camera. Ends when the device leaves. Loads the models,

@@ -267,12 +267,6 @@ void CoreLayer::StartRecording(uint32_t device_id, const RecordingSettings& sett
   found(findRunner(device_id), device_id)->startRecording(settings, pause_tracking);
 }
 
-RecordingOutcome CoreLayer::StopRecording(uint32_t device_id, const std::optional<std::string>& file_name) {
-  const uint32_t camera = ResolveDeviceId(device_id);
-  if (Recordings::Get().find(camera) != camera) found(findRunner(camera), device_id);
-  return Recordings::Get().stop(camera, file_name);
-}
-
 // ---- Several models side by side ----
 
 void CoreLayer::requireSingleModel(uint32_t device_id) const {

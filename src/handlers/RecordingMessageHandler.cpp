@@ -3,6 +3,9 @@
 #include <fmt/format.h>
 
 #include <filesystem>
+#include <stdexcept>
+
+#include "recording/Recordings.h"
 
 namespace vesk {
 namespace {
@@ -17,10 +20,10 @@ std::optional<uint32_t> requestedDevice(const JsonMessage& request) {
   return request.getOptionalPayload().value_or(Value()).getOptional<uint32_t>("device_id");
 }
 
-/// The device of the request, else the stored one, else the first. Ids change with each start of the service,
+/// The camera of the request, else the stored one, else the first. Ids change with each start of the service,
 /// so the stored one is known by its serial number: empty while that camera isn't connected.
 std::optional<uint32_t> findDevice(const CoreLayer& core, const Config& config, const JsonMessage& request) {
-  if (const auto asked = requestedDevice(request)) return asked;
+  if (const auto asked = requestedDevice(request)) return core.ResolveDeviceId(*asked);
   const Value stored = storedSettings(config);
   if (const auto serial_number = stored.getOptional<std::string>("serial_number"))
     return core.FindDevice(*serial_number);
@@ -84,11 +87,15 @@ void startRecording(CoreLayer& core, Config& config, uint32_t device_id, JsonMes
 void stopRecording(CoreLayer& core, const Config& config, JsonMessage& answer) {
   const auto file_name =
       answer.getOptionalPayload().value_or(Value()).getOptional<std::string>("recording_filename");
-  const auto asked = requestedDevice(answer);
-  auto device_id = Recordings::Get().find(findDevice(core, config, answer), file_name);
-  if (!device_id || (asked && asked != device_id)) device_id = chooseDevice(core, config, answer);
-  if (!device_id) return;
-  const auto [results, error] = core.StopRecording(*device_id, file_name);
+  auto outcome = Recordings::Get().stop(findDevice(core, config, answer), file_name);
+  if (!outcome && !requestedDevice(answer)) outcome = Recordings::Get().stop({}, file_name);
+  if (!outcome) {
+    const auto device_id = chooseDevice(core, config, answer);
+    if (!device_id) return;
+    const bool is_other = core.IsRecording(*device_id) && file_name;
+    throw std::runtime_error("TrackingRunner is not recording" + (is_other ? " " + *file_name : ""));
+  }
+  const auto& [results, error] = *outcome;
   if (results.empty())
     return answer.setError(
         "No recordings were made" +

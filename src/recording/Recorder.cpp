@@ -1,6 +1,5 @@
 #include "recording/Recorder.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "log/Log.h"
@@ -18,12 +17,6 @@ Recorder::Recorder(std::shared_ptr<CaptureDevice> device, const RecordingSetting
 bool Recorder::is_running() const {
   const std::lock_guard lock(mutex_);
   return current_ != nullptr;
-}
-
-bool Recorder::is_complete() const {
-  const std::lock_guard lock(mutex_);
-  return !current_ && outcome_.error.empty() &&
-         std::none_of(closed_.begin(), closed_.end(), [](const File& file) { return file->has_failed(); });
 }
 
 bool Recorder::record(const ImageFrame& frame) {

@@ -32,8 +32,6 @@ class Recorder {
 
   const RecordingSettings& settings() const { return settings_; }
   bool is_running() const;
-  /// Whether it has come to its planned end, as far as is known: its last files may still fail.
-  bool is_complete() const;
 
   /// Takes the frame that the camera has just delivered, in the size that it reports. False when the
   /// recording has ended: it is complete, or can't go on.

@@ -1,11 +1,12 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "recording/Recorder.h"
 
@@ -23,24 +24,16 @@ class Recordings {
   std::shared_ptr<Recorder> start(uint32_t device_id, const std::shared_ptr<CaptureDevice>& device,
                                   const RecordingSettings& settings);
 
-  /// The camera whose recording is to be stopped or told of, which may have gone: the preferred one, else one
-  /// whose recording has the given name, or has ended early and not begun anew.
-  std::optional<uint32_t> find(const std::optional<uint32_t>& preferred,
-                               const std::optional<std::string>& file_name = {}) const;
-
-  /// Ends the camera's recording and waits until its files are complete. Throws when there is none, when it
-  /// has come to its planned end, or when `file_name` isn't the one that it was started with.
-  RecordingOutcome stop(uint32_t device_id, const std::optional<std::string>& file_name = {});
+  /// Ends the latest recording of that camera and with that name, and waits until its files are complete.
+  /// Either may be left open. Without both it ends none, but tells of one that has ended early. Empty when
+  /// there is none, or when it has come to its planned end.
+  std::optional<RecordingOutcome> stop(const std::optional<uint32_t>& device_id,
+                                       const std::optional<std::string>& file_name = {});
 
  private:
-  using Recorders = std::map<uint32_t, std::shared_ptr<Recorder>>;
-
-  std::shared_ptr<Recorder> take(uint32_t device_id, const std::optional<std::string>& file_name);
-
-  mutable std::mutex mutex_;  // guards both
-  Recorders recorders_;       // the latest of each camera; null while one starts
-  /// Those whose camera has been recorded anew before anybody asked. The latest is told first.
-  Recorders ended_early_;
+  std::mutex mutex_;
+  /// Each with its camera, the latest first; null while it starts. Guarded by the mutex.
+  std::list<std::pair<uint32_t, std::shared_ptr<Recorder>>> recorders_;
 };
 
 }  // namespace vesk

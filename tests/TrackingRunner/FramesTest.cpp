@@ -117,7 +117,7 @@ TEST_F(TrackingRunnerTest, RecordsWithAndWithoutTracking) {
   settings.file_name = "recording.bin";
   start();
   track();
-  EXPECT_EQ(errorOf([] { Recordings::Get().stop(7); }), "TrackingRunner is not recording");
+  EXPECT_FALSE(Recordings::Get().stop(7));
 
   runner->startRecording(settings, true);
   EXPECT_TRUE(runner->isRecording());
@@ -125,7 +125,7 @@ TEST_F(TrackingRunnerTest, RecordsWithAndWithoutTracking) {
   diary.clear();
   std::this_thread::sleep_for(50ms);
   EXPECT_LE(diary.countOf("7 hands"), 1) << "from a frame on its way";
-  const auto files = Recordings::Get().stop(7).files;
+  const auto files = Recordings::Get().stop(7)->files;
   ASSERT_EQ(files.size(), 1u);
   EXPECT_GT(files.front().frames, 0u);
   EXPECT_TRUE(diary.has("7 hands"));
@@ -146,7 +146,7 @@ TEST_F(TrackingRunnerTest, RecordsWithAndWithoutTracking) {
     runner->startRecording(settings, true);
     EXPECT_TRUE(diary.has("7 tracking", i));
     std::this_thread::sleep_for(50ms);
-    EXPECT_GT(Recordings::Get().stop(7).files.at(0).frames, 0u);
+    EXPECT_GT(Recordings::Get().stop(7)->files.at(0).frames, 0u);
   }
   EXPECT_TRUE(diary.has("7 idle", 3));
 }

@@ -7,6 +7,7 @@
 #include "VeskC/VeskC.h"
 #include "client_layer/ClientLayer.h"
 #include "core_layer/Fixture.h"
+#include "recording/Recordings.h"
 #include "support/WaitUntil.h"
 
 namespace vesk::test {
@@ -133,7 +134,7 @@ class DayTest : public testing::Test, private IClientEventOutHandler {
     if (recorded.insert(id).second) {
       core.StartRecording(id, {"bin", (folder / (std::to_string(id) + ".bin")).string()}, false);
     } else {
-      core.StopRecording(id);
+      Recordings::Get().stop(id);
       recorded.erase(id);
     }
     check(fmt::format("a recording of {} starts or ends", id));

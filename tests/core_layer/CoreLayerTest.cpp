@@ -3,6 +3,7 @@
 
 #include "Fixture.h"
 #include "core_layer/CoreLayer.h"
+#include "recording/Recordings.h"
 #include "support/ErrorOf.h"
 #include "support/NoThreads.h"
 #include "support/WaitUntil.h"
@@ -214,7 +215,7 @@ TEST_F(CoreLayerTest, ShowsEachModelOfADeviceAsADevice) {
   EXPECT_TRUE(sendsHands(1));
   change.get();
   EXPECT_TRUE(core->SetModel(1, "own"));
-  EXPECT_FALSE(core->StopRecording(id, {}).files.empty());
+  EXPECT_FALSE(Recordings::Get().stop(core->ResolveDeviceId(id))->files.empty());
 
   // Who hasn't heard yet that the mode has ended means the camera.
   wish = std::make_shared<ConfigureTracking>(id);

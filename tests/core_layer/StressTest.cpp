@@ -1,4 +1,5 @@
 #include "Fixture.h"
+#include "recording/Recordings.h"
 #include "support/ErrorOf.h"
 
 namespace vesk::test {
@@ -37,7 +38,7 @@ TEST_F(CoreLayerTest, BearsEverythingAtOnce) {
     errorOf([&] { core->StartRecording(id, {"bin", (folder / "all.bin").string()}, false); });
     errorOf([&] { core->EnableMultiModel(id, {{"own", {}}, {"own", true}}); });
     std::this_thread::sleep_for(5ms);
-    errorOf([&] { core->StopRecording(id); });
+    Recordings::Get().stop(id);
     core->DisableMultiModel();
   });
   repeat([&](uint32_t id) {

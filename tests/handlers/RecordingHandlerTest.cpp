@@ -1,5 +1,8 @@
+#include <array>
+
 #include "HandlersTest.h"
 #include "handlers/RecordingMessageHandler.h"
+#include "recording/Recordings.h"
 #include "support/UserFolder.h"
 #include "support/WaitUntil.h"
 
@@ -154,21 +157,27 @@ TEST_F(RecordingHandlerTest, TellsOfARecordingWhoseCameraHasGone) {
       EXPECT_EQ(stop(R"({"device_id":1})")->getError(), "No devices available to record with");
   }
 
-  // Who doesn't name it hears of it after the newer one.
-  for (const bool is_complete : {false, true}) {
+  // Who doesn't name it hears of it after the newer one, but ends no recording of another camera.
+  const struct {
+    bool goes_on;
+    const char* saved_camera;
+    std::array<const char*, 2> answers;
+  } cases[] = {{false, nullptr, {"c.bin", "is not recording"}},
+               {true, nullptr, {"\"status\":0", "c.bin"}},
+               {true, "another", {"c.bin", "a camera that isn't connected: another"}}};
+  for (const auto& each : cases) {
     config.set("recording_settings", Value::Hash());
     record("c.bin");
     devices.set({});
     nextDevices();
-    record("d.bin", is_complete ? 1 : 1'000'000);
-    ASSERT_TRUE(!is_complete || waitUntil([&] { return !core->IsRecording(1); }));
-    config.set("recording_settings", Value::Hash{{"serial_number", "another"}});
-    if (!is_complete) {
-      EXPECT_THAT(stop("{}")->getError(), testing::EndsWith("a camera that isn't connected: another"));
-      config.set("recording_settings", Value::Hash());
-      EXPECT_FALSE(stop("{}")->isError());
-    }
-    EXPECT_THAT(stop("{}")->getError(), testing::HasSubstr("c.bin"));
+    record("d.bin", each.goes_on ? 1'000'000 : 1);
+    ASSERT_TRUE(waitUntil([&] { return core->IsRecording(1) == each.goes_on; }));
+    if (each.saved_camera)
+      config.set("recording_settings", Value::Hash{{"serial_number", each.saved_camera}});
+    for (const char* const answer : each.answers)
+      EXPECT_THAT(ask(handler, R"({"type":"StopRecording"})"), testing::HasSubstr(answer));
+    EXPECT_EQ(core->IsRecording(1), each.saved_camera != nullptr);
+    Recordings::Get().stop(1);
     devices.set({});
     nextDevices();
   }
