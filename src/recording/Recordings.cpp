@@ -23,8 +23,8 @@ std::shared_ptr<Recorder> Recordings::start(uint32_t device_id, const std::share
   const auto entry = recorders_.emplace(recorders_.begin(), device_id, nullptr);
   lock.unlock();
   try {
-    // Its files are complete before the next may replace them. If it has ended early, somebody may still ask.
-    if (previous && !previous->stop().error.empty()) previous.reset();
+    // Its files are complete before the next may replace them.
+    if (previous && previous->stop().error.empty()) previous.reset();
     recorder = std::make_shared<Recorder>(device, settings);
   } catch (...) {
     lock.lock();
@@ -33,7 +33,9 @@ std::shared_ptr<Recorder> Recordings::start(uint32_t device_id, const std::share
   }
   lock.lock();
   entry->second = recorder;
-  recorders_.remove({device_id, previous});
+  recorders_.remove_if([&](const auto& other) {  // but the one before it, if that has ended early
+    return other.first == device_id && other.second != recorder && other.second != previous;
+  });
   return recorder;
 }
 

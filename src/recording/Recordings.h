@@ -31,8 +31,8 @@ class Recordings {
                                        const std::optional<std::string>& file_name = {});
 
  private:
-  std::mutex mutex_;
-  /// Each with its camera, the latest first; null while it starts. Guarded by the mutex.
+  std::mutex mutex_;  // guards the list
+  /// Each with its camera, the latest first; null while it starts.
   std::list<std::pair<uint32_t, std::shared_ptr<Recorder>>> recorders_;
 };
 
