@@ -78,7 +78,7 @@ void ClientLayer::process(const PolicyFlagUpdate& event) {
   if (changes_images) client->set_images(serial, (set & eVeskPolicyFlag_Images) != 0);
 
   const bool changes_mode = ((set | clear) & kModes) != 0;
-  const ModeWish wish{event.time, set & kModes ? 0 : ~clear, set & kModes};
+  const ModeWish wish{event.time, set & kModes ? 0 : kModes & ~clear, set & kModes};
   for (const uint32_t subscribed : client->devices) {
     const DeviceInfo& device = devices_.at(subscribed).info;
     if (!changes_mode || (!serial.empty() && device.serial_number != serial)) continue;

@@ -57,7 +57,7 @@ void ClientLayer::grant_waiting() {
       const DeviceInfo& device = devices_.at(device_id).info;
       if (device.camera) continue;  // what runs several models takes none
       const auto grant_from = [&](auto& waiting) {
-        for (const std::string& serial : {std::string(), device.serial_number})
+        for (const std::string& serial : {device.serial_number, std::string()})
           if (const auto wish = waiting.extract(serial)) grant(device_id, wish.mapped());
       };
       grant_from(client.waiting_modes);
@@ -71,6 +71,7 @@ void ClientLayer::grant(uint32_t device_id, const ModeWish& wish) {
   const std::string& serial = device.info.serial_number;
   if (wish.time < config_.camera(serial).tracking_mode_time) return;
   const TrackingMode mode = wish.tracking_mode(device.asked_mode);
+  if (mode == device.asked_mode && wish.keep != 0) return;  // what was cleared wasn't set
   config_.set_tracking_mode(serial, mode, wish.time);
   for (auto& [id, same] : devices_) {  // a playback may have the serial number of its camera
     if (same.info.serial_number != serial) continue;

@@ -448,6 +448,7 @@ TEST_F(ClientLayerTest, LetsTheNewestWishCount) {
        "Screentop",
        "0.5 0.5"},
       {"set and cleared", {}, {{1, "S1", kScreentop, 0, 1}, {1, "S1", 0, kHmd, 1}}, "Screentop", "1 1"},
+      {"set by name", {}, {{1, "S1", kScreentop, 0, 1}, {1, kNone, 0, kHmd, 1}}, "Screentop", "1 1"},
       {"cleared", {{1, "S1", kScreentop, 0, 1}}, {{2, kNone, 0, kHmd, 0.5F}}, "Screentop", "0.5 0.5"},
       {"cleared by another", {}, {{2, "S1", kHmd, 0, 1}, {1, "S1", 0, kScreentop, 0.5F}}, "Hmd", "0.5 0.5"},
       {"not subscribed",

@@ -67,8 +67,8 @@ void SessionRequests::Begin() {
   wishes.BeginSession();
   policy_flags_ = wishes.policy_flags | (wishes.images ? eVeskPolicyFlag_Images : 0);
   if (wishes.images_told) SetPolicyFlags({}, eVeskPolicyFlag_Images, 0);
-  for (const auto& [serial, mode] : wishes.modes)
-    SetPolicyFlags(serial, mode.set, mode.clear, SubtractTimes(mode.time, clock_lead_));
+  for (const Wishes::Mode& mode : wishes.modes)
+    SetPolicyFlags(mode.serial, mode.set, mode.clear, SubtractTimes(mode.time, clock_lead_));
   RequestDeviceList();
 }
 

@@ -141,12 +141,12 @@ bool VeskConnection::Poll(int64_t timeout, VESK_CONNECTION_MESSAGE* message) {
 }
 
 std::shared_ptr<VeskSession> VeskConnection::FindService(TimePoint deadline) {
-  Slots slots;
-  {
-    const std::lock_guard lock(slots_mutex_);
-    slots = slots_;
-  }
   for (;;) {
+    Slots slots;  // anew each time: the connection may just be opened
+    {
+      const std::lock_guard lock(slots_mutex_);
+      slots = slots_;
+    }
     for (const auto& slot : slots) {
       auto session = slot->session();
       if (session && session->Poll({})) {
@@ -186,7 +186,7 @@ void VeskConnection::Establish(const std::shared_ptr<PortSlot>& slot, VeskSessio
 void VeskConnection::Reopen() {
   {
     const auto lock = LockWishes();
-    context_->wishes.NoteUse(polled_->devices().used());
+    polled_->NoteUse();
   }
   std::shared_ptr<PortSlot> lost;
   {

@@ -1,8 +1,8 @@
 #include "VeskC/session/Wishes.h"
 
 #include <algorithm>
+#include <utility>
 
-#include "Metrics/Clock.h"
 #include "VeskC/VeskC.h"
 
 namespace vesk {
@@ -31,23 +31,22 @@ void Wishes::BeginSession() {
 }
 
 void Wishes::WantMode(const Serial& serial, uint64_t set, uint64_t clear, int64_t time) {
-  constexpr uint64_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFlag_ScreenTop;
-  if (((set | clear) & kModes) == 0) return;
-  if ((set & kModes) != 0) clear = kModes;  // a bit that is set names the whole mode
-  Mode& mode = modes[serial];
-  mode.set = static_cast<uint32_t>((mode.set & ~clear) | (set & kModes));
-  mode.clear = static_cast<uint32_t>((mode.clear | clear) & kModes & ~mode.set);
-  mode.time = time;
+  constexpr uint32_t kModes = eVeskPolicyFlag_HeadMountedTracking | eVeskPolicyFlag_ScreenTop;
+  const Mode mode{serial, kModes & static_cast<uint32_t>(set), kModes & static_cast<uint32_t>(clear), time};
+  if ((mode.set | mode.clear) == 0) return;
+  const bool names_mode = mode.set != 0 || mode.clear == kModes;
+  const auto is_outdated = [&](const Mode& old) {
+    return old.serial == serial && (names_mode || (old.set == mode.set && old.clear == mode.clear));
+  };
+  modes.erase(std::remove_if(modes.begin(), modes.end(), is_outdated), modes.end());
+  modes.push_back(mode);
 }
 
-void Wishes::NoteUse(const std::set<std::string>& devices) {
+void Wishes::NoteUse(const std::set<std::string>& devices, int64_t saved) {
   if (devices.empty()) return;
-  const auto common = modes.extract(Serial());
-  for (const std::string& serial : devices) {
-    Mode& mode = modes[serial];
-    if (common && common.mapped().time > mode.time) mode = common.mapped();
-    if (mode.time < GetNowMicroseconds() - 1'000'000) modes.erase(serial);
-  }
+  for (const Mode& mode : std::exchange(modes, {}))
+    for (const std::string& serial : mode.serial ? std::set{*mode.serial} : devices)
+      if (mode.time > saved || devices.count(serial) == 0) WantMode(serial, mode.set, mode.clear, mode.time);
 }
 
 }  // namespace vesk

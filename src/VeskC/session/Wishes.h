@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 namespace vesk {
 
@@ -30,24 +31,24 @@ struct Wishes {
   /// The service forgets with each session what it was told.
   void BeginSession();
 
-  /// Takes over what the policy bits say about the tracking mode.
-  void WantMode(const Serial& serial, uint64_t set, uint64_t clear, int64_t time);
-  /// The application has these devices. What it has told without a name is for them, and the service has
-  /// saved what is older than a second. To be called before they change, and when the connection is lost.
-  void NoteUse(const std::set<std::string>& devices);
-
   struct Mode {
+    Serial serial;
     uint32_t set, clear;  ///< policy bits
     int64_t time;         ///< when it was told
   };
+  /// Takes over what the policy bits say about the tracking mode.
+  void WantMode(const Serial& serial, uint64_t set, uint64_t clear, int64_t time);
+  /// The application has these devices: what it has told without a name is for them, if there are any, and
+  /// the service has saved what was told for them before `saved`.
+  void NoteUse(const std::set<std::string>& devices, int64_t saved);
 
   std::mutex mutex;  // guards all below; taken before any other
   std::map<std::string, KnownDevice> devices;
-  std::map<Serial, Mode> modes;  ///< that the service may not have saved
-  uint32_t last_device = 0;      ///< the newest id
-  uint32_t policy_flags = 0;     ///< that the application has set last
-  bool images = false;           ///< whether they are wanted of all other devices
-  bool images_told = false;      ///< what the service believes of devices that it wasn't told about
+  std::vector<Mode> modes;    ///< that the service may not have saved, the oldest first
+  uint32_t last_device = 0;   ///< the newest id
+  uint32_t policy_flags = 0;  ///< that the application has set last
+  bool images = false;        ///< whether they are wanted of all other devices
+  bool images_told = false;   ///< what the service believes of devices that it wasn't told about
 };
 
 }  // namespace vesk

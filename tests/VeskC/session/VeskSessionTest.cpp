@@ -411,8 +411,8 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
   connection.UnsubscribeEvents("A");
   connection.SetPolicyFlags(nullptr, 4, 0x100, true);
   restart();
-  EXPECT_THAT(hear("policy_set: 4"), "policy_set: 4 policy_clear: 256 }");
   EXPECT_THAT(hear("policy_clear: 260"), "policy_clear: 260 } device_serial: \"A\"");
+  EXPECT_THAT(hear("policy_set: 4"), "policy_set: 4 policy_clear: 256 }");
 
   connection.SubscribeEvents("B");  // which the service doesn't list
   restart();
