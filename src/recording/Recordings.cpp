@@ -13,6 +13,7 @@ Recordings& Recordings::Get() {
 std::shared_ptr<Recorder> Recordings::start(uint32_t device_id, const std::shared_ptr<CaptureDevice>& device,
                                             const RecordingSettings& settings) {
   std::shared_ptr<Recorder> previous, recorder;
+  bool is_complete = false;
   std::unique_lock lock(mutex_);
   const auto latest = std::find_if(recorders_.begin(), recorders_.end(),
                                    [&](const auto& entry) { return entry.first == device_id; });
@@ -24,7 +25,7 @@ std::shared_ptr<Recorder> Recordings::start(uint32_t device_id, const std::share
   lock.unlock();
   try {
     // Its files are complete before the next may replace them.
-    if (previous && previous->stop().error.empty()) previous.reset();
+    if (previous) is_complete = previous->stop().error.empty();
     recorder = std::make_shared<Recorder>(device, settings);
   } catch (...) {
     lock.lock();
@@ -33,8 +34,9 @@ std::shared_ptr<Recorder> Recordings::start(uint32_t device_id, const std::share
   }
   lock.lock();
   entry->second = recorder;
-  recorders_.remove_if([&](const auto& other) {  // but the one before it, if that has ended early
-    return other.first == device_id && other.second != recorder && other.second != previous;
+  // Of those before it, somebody may still ask about the last one that has ended early.
+  recorders_.remove_if([&](const auto& other) {
+    return other.first == device_id && other.second != recorder && (other.second == previous) == is_complete;
   });
   return recorder;
 }

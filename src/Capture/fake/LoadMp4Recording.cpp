@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <numeric>
 #include <stdexcept>
 #include <utility>
 
@@ -25,16 +24,20 @@ std::chrono::duration<double> interval(const std::vector<qm::Bin2Recording::Fram
   return std::chrono::microseconds(to > from ? std::min<uint64_t>(to - from, 1'000'000) : 0);
 }
 
-/// Over the middle third of the intervals: the longest and shortest may be pauses, damaged, or from before a
-/// change of rate. Older recordings, which tell no rate, have that of their first ten intervals.
-double measure_fps(const std::vector<qm::Bin2Recording::Frame>& frames, bool is_old) {
-  std::vector<double> intervals;
-  for (size_t i = 1; i < frames.size() && (i <= 10 || !is_old); ++i)
-    intervals.push_back(interval(frames, i).count());
-  std::sort(intervals.begin(), intervals.end());
-  const ptrdiff_t left_out = is_old ? 0 : intervals.size() / 3;
-  const double time = std::accumulate(intervals.begin() + left_out, intervals.end() - left_out, 0.0);
-  return time > 0 ? static_cast<double>(intervals.size() - 2 * left_out) / time : kUnknownFps;
+/// Measured over that many intervals, if there are so many. What is longer than five of them is a pause.
+double measure_fps(const std::vector<qm::Bin2Recording::Frame>& frames, size_t most) {
+  double mean = 0;
+  for (const bool with_pauses : {true, false}) {
+    double time = 0, count = 0;
+    for (size_t i = 1; i < frames.size() && i <= most; ++i) {
+      const double seconds = interval(frames, i).count();
+      if (!with_pauses && seconds > 5 * mean) continue;
+      time += seconds;
+      ++count;
+    }
+    mean = time / count;
+  }
+  return mean > 0 ? 1 / mean : kUnknownFps;
 }
 
 }  // namespace
@@ -52,7 +55,8 @@ LoadedRecording LoadMp4Recording(const FakeDeviceSettings& settings) {
   recording.frame_size = {file.header.frame_width,
                           uint64_t{file.header.num_cameras} * file.header.frame_height};
   recording.camera = RecordedCamera(calibration);
-  recording.fps = measure_fps(file.frames, !recording.camera.fps);
+  // The rate of an older recording, which tells none, is that of its beginning.
+  recording.fps = measure_fps(file.frames, recording.camera.fps ? file.frames.size() : 10);
   recording.pixels = file.pictures;
   recording.is_compressed = true;
 
