@@ -172,6 +172,10 @@ TEST_F(RecordingHandlerTest, TellsOfARecordingWhoseCameraHasGone) {
     nextDevices();
     record("d.bin", each.goes_on ? 1'000'000 : 1);
     ASSERT_TRUE(waitUntil([&] { return core->IsRecording(1) == each.goes_on; }));
+    if (!each.goes_on)  // another complete one
+      ask(handler, R"({"type":"StartRecording","payload":)"
+                   R"({"format":"bin","recording_filename":"e.bin","num_frames":1}})");
+    ASSERT_TRUE(waitUntil([&] { return core->IsRecording(1) == each.goes_on; }));
     if (each.saved_camera)
       config.set("recording_settings", Value::Hash{{"serial_number", each.saved_camera}});
     for (const char* const answer : each.answers)
