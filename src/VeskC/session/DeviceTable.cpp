@@ -114,6 +114,7 @@ void DeviceTable::FrameArrived(uint32_t id, const Message::Frame& frame) {
     if (known != ids_.end()) set_rate(known->second, other.frame_rate());
   }
 
+  source_ = id;
   // The service decides whose frames a client gets that doesn't tell devices apart.
   const bool has_chosen = context_.multi_device() || (chosen_ && FindListed(*chosen_) != 0);
   if (!has_chosen && devices_.at(id).listed) primary_ = id;
@@ -216,7 +217,7 @@ std::set<std::string> DeviceTable::used() const {
   const std::lock_guard lock(mutex_);
   std::set<std::string> used;
   for (const auto& [id, entry] : devices_)
-    if (context_.multi_device() ? entry.listed && subscribed_.count(entry.serial) != 0 : id == primary_)
+    if (entry.listed && (context_.multi_device() ? subscribed_.count(entry.serial) != 0 : id == source_))
       used.insert(entry.serial);
   return used;
 }

@@ -98,6 +98,7 @@ class DeviceTable {
 
   mutable std::mutex mutex_;  // guards all below; taken before that of a device
   std::map<uint32_t, Entry> devices_;
+  uint32_t source_ = 0;                            ///< whose frame came last
   std::unordered_map<std::string, uint32_t> ids_;  // of the newest device with each serial
   std::set<std::string> subscribed_;
   std::optional<std::string> chosen_;  // to be the primary one, when it's there

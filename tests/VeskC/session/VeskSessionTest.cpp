@@ -442,6 +442,7 @@ TEST_F(LoggedIn, RepeatsAModeOfTheLastSecondForTheCameraThatGotIt) {
   };
   client.connection->SetPolicyFlags(nullptr, 4, 0x100, true);
   const int64_t told = GetNowMicroseconds();
+  service.Say(kTwoCameras);  // while nobody knows yet which of them it is for
   const std::string repeated = restart();
   EXPECT_THAT(repeated, HasSubstr("policy_clear: 256 } device_serial: \"B\""));
   EXPECT_LE(std::stoll(repeated.substr(repeated.find("timestamp: ") + 11)), told);
