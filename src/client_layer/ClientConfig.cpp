@@ -143,7 +143,7 @@ void ClientConfig::claim_cameras() {
   store_.claim(settings::kCameras.key, std::move(cameras));
 }
 
-ClientConfig::Camera ClientConfig::read_camera(const Value& entry) const {
+ClientConfig::Camera ClientConfig::read_camera(const Value& entry) {
   const auto text = [&entry](const char* key, const char* fallback) {
     return entry.getOr<std::string>(key, fallback);
   };
@@ -155,13 +155,10 @@ ClientConfig::Camera ClientConfig::read_camera(const Value& entry) const {
   camera.tracking_mode_time =
       entry.getOr(settings::kTrackingModeTime.key, settings::kTrackingModeTime.fallback);
   camera.fps = entry.getOptional<double>(settings::kFps.key);
-  if (!camera.fps) return camera;
   const Value hints = entry.get(settings::kHintsBeforeFps.key);
-  // Whoever writes only a frame rate into the settings means it to outweigh the hints there.
-  std::vector<std::string> older = mandatory_hints_;
-  older.insert(older.end(), default_hints_.begin(), default_hints_.end());
-  if (hints.is<Value::Array>()) older = GetTexts(hints.asArray());
-  camera.hints_before_fps = {older.begin(), older.end()};
+  if (!camera.fps || !hints.is<Value::Array>()) return camera;
+  const std::vector<std::string> older = GetTexts(hints.asArray());
+  camera.hints_before_fps.emplace(older.begin(), older.end());
   return camera;
 }
 
@@ -177,10 +174,9 @@ void ClientConfig::write_camera(const Camera& camera, Value& entry) {
     entry.set(settings::kTrackingMode.key, TrackingModeToString(*camera.tracking_mode));
   if (camera.tracking_mode_time != settings::kTrackingModeTime.fallback)
     entry.set(settings::kTrackingModeTime.key, camera.tracking_mode_time);
-  if (!camera.fps) return;
-  entry.set(settings::kFps.key, *camera.fps);
-  const std::set<std::string>& hints = camera.hints_before_fps;
-  entry.set(settings::kHintsBeforeFps.key, Value::Array(hints.begin(), hints.end()));
+  if (camera.fps) entry.set(settings::kFps.key, *camera.fps);
+  if (const auto& hints = camera.hints_before_fps)
+    entry.set(settings::kHintsBeforeFps.key, Value::Array(hints->begin(), hints->end()));
 }
 
 bool ClientConfig::set_hand_scale_factor(float factor) {
@@ -196,7 +192,17 @@ void ClientConfig::set_tracking_mode(const std::string& serial, TrackingMode mod
 }
 
 void ClientConfig::set_hints_before_fps(const std::string& serial, const std::set<std::string>& hints) {
-  if (change_camera(serial, &Camera::hints_before_fps, hints)) save_soon();
+  if (change_camera(serial, &Camera::hints_before_fps, std::optional(hints))) save_soon();
+}
+
+std::set<std::string> ClientConfig::hints_before_fps(const std::string& serial) const {
+  const Camera camera = this->camera(serial);
+  if (camera.hints_before_fps) return *camera.hints_before_fps;
+  std::set<std::string> hints;
+  if (camera.fps)  // which somebody has written into the settings, to outweigh the hints there
+    for (const auto* const given : {&mandatory_hints_, &default_hints_})
+      hints.insert(given->begin(), given->end());
+  return hints;
 }
 
 void ClientConfig::save_configuration() {

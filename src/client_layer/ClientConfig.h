@@ -62,7 +62,7 @@ class ClientConfig {
     std::optional<TrackingMode> tracking_mode;
     int64_t tracking_mode_time = settings::kTrackingModeTime.fallback;  ///< when it was told
     std::optional<double> fps;                                          ///< the device's own without one
-    std::set<std::string> hints_before_fps;                             ///< which it therefore outweighs
+    std::optional<std::set<std::string>> hints_before_fps;              ///< unless it was written by hand
   };
 
   /// By serial number. One without settings of its own has the defaults.
@@ -83,8 +83,10 @@ class ClientConfig {
   }
   void set_fps(const std::string& serial, double fps, const std::set<std::string>& hints_before) {
     change_camera(serial, &Camera::fps, std::optional(fps));
-    change_camera(serial, &Camera::hints_before_fps, hints_before);
+    change_camera(serial, &Camera::hints_before_fps, std::optional(hints_before));
   }
+  /// Those that the camera's frame rate outweighs.
+  std::set<std::string> hints_before_fps(const std::string& serial) const;
 
   // These are saved in the background.
   void set_tracking_mode(const std::string& serial, TrackingMode mode, int64_t time);
@@ -97,7 +99,7 @@ class ClientConfig {
 
  private:
   /// A camera in the settings. Members that nobody knows stay in `entry`.
-  Camera read_camera(const Value& entry) const;
+  static Camera read_camera(const Value& entry);
   static void write_camera(const Camera& camera, Value& entry);
 
   template <typename T>

@@ -140,8 +140,8 @@ void ClientLayer::set_hints(ClientStatus& client, const std::string& serial, std
   client.set_hints(serial, std::move(hints), turn);
   // What the client gives up, and nobody else gives, is new when it's told again.
   for (auto& [camera, settings] : config_.cameras()) {
-    std::set<std::string>& older = settings.hints_before_fps;
-    if (older.empty()) continue;
+    if (!settings.hints_before_fps) continue;
+    std::set<std::string>& older = *settings.hints_before_fps;
     const std::set<std::string> given = find_frame_rate_hints(camera);
     for (const std::string& hint : before.hints(camera))
       if (given.count(hint) == 0) older.erase(hint);

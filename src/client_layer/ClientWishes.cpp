@@ -131,7 +131,7 @@ void ClientLayer::update_hints(DeviceRecord& device) {
   if (device.hinting == old && count_subscribers(device.info.device_id) == 0) return;
 
   const std::string& serial = device.info.serial_number;
-  const std::set<std::string> older = config_.camera(serial).hints_before_fps;
+  const std::set<std::string> older = config_.hints_before_fps(serial);
   DeviceHints hints;
   const auto add = [&](const std::vector<std::string>& more) {
     for (const std::string& hint : more) {

@@ -682,6 +682,10 @@ TEST_F(ClientLayerTest, ReadsWhichHintsAreOlderThanAFrameRate) {
     plug({1});
     connect(1, false);
     EXPECT_THAT(core.takeRequests(), Contains(hints)) << camera;
+    layer.reset();
+    const bool says_which =
+        readSettings()["cameras"]["S1"].getOptional<Value::Array>("hints_before_fps").has_value();
+    EXPECT_EQ(says_which, camera.find("hints") != std::string::npos) << "may be edited again";
   }
 }
 

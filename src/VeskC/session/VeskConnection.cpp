@@ -186,7 +186,7 @@ void VeskConnection::Establish(const std::shared_ptr<PortSlot>& slot, VeskSessio
 void VeskConnection::Reopen() {
   {
     const auto lock = LockWishes();
-    polled_->NoteUse();
+    polled_->End();
   }
   std::shared_ptr<PortSlot> lost;
   {

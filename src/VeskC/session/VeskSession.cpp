@@ -330,7 +330,7 @@ std::vector<DeviceTable::Change> VeskSession::UpdateDevices(const std::vector<co
   Wishes& wishes = context_->wishes;
   const std::lock_guard lock(wishes.mutex);
   const std::set<std::string> subscribed = devices_.subscriptions();
-  NoteUse();
+  wishes.NoteUse(devices_.used(), GetNowMicroseconds());
   auto changes = devices_.Update(list);
   const bool resubscribe = std::any_of(changes.begin(), changes.end(), [&](const auto& change) {
     const bool comes_or_goes =
@@ -399,7 +399,7 @@ void VeskSession::GetTrackingMode(const Wishes::Serial& device) {
 template <typename Change>
 void VeskSession::ChangeSubscriptions(Change change) {
   const std::set<std::string> old = devices_.subscriptions();
-  NoteUse();
+  context_->wishes.NoteUse(devices_.used(), GetNowMicroseconds());
   change();
   try {
     SendSubscriptions(old);

@@ -56,9 +56,8 @@ class VeskSession {
   const PointMapping& points() const { return points_; }
 
   // The rest is called with the mutex of the wishes held.
-  /// To be called before it changes which devices the application has, and when the connection is lost. The
-  /// service saves modes within a second.
-  void NoteUse() { context_->wishes.NoteUse(devices_.used(), receive_time_ - 1'000'000); }
+  /// The connection is lost. What the application told a second before, the service has saved.
+  void End() { context_->wishes.NoteUse(devices_.used(), receive_time_ - 1'000'000); }
   /// The first requests, once the service has accepted the login and the connection has taken the session.
   void Begin();
   /// The service answers with the device's tracking mode, even when it is the old one.
@@ -110,13 +109,12 @@ class VeskSession {
   /// Of whichever device the application gets, if it doesn't tell them apart.
   std::atomic<eVeskTrackingMode> told_mode_ = eVeskTrackingMode_Unknown;
 
-  std::atomic<int64_t> receive_time_ = 0;  ///< of the last message
-
   // Touched by the polling thread only.
   PendingEvent event_;
   ImageAssembly images_;
   std::vector<uint8_t> received_;
   Message::Message envelope_;  // kept, so that frames need no new memory
+  int64_t receive_time_ = 0;   ///< of the last message
   TimePoint next_ping_;
 };
 

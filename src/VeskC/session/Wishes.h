@@ -39,7 +39,7 @@ struct Wishes {
   /// Takes over what the policy bits say about the tracking mode.
   void WantMode(const Serial& serial, uint64_t set, uint64_t clear, int64_t time);
   /// The application has these devices: what it has told without a name is for them, if there are any, and
-  /// the service has saved what was told for them before `saved`.
+  /// the service keeps what was told for them until `saved`. To be called before they change.
   void NoteUse(const std::set<std::string>& devices, int64_t saved);
 
   std::mutex mutex;  // guards all below; taken before any other

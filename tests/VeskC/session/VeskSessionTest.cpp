@@ -404,27 +404,29 @@ TEST(VeskSession, TellsARestartedServiceWhatItMayNotKnow) {
                                      std::string("policy_set: 2 policy_clear: 0 } device_serial: \"A\"")})
     EXPECT_THAT(service.Hear(), HasSubstr(request));
 
-  // A mode without a name is for the devices that the application had by then, or else for the next one.
+  // A mode without a name is for the devices that the application had by then, which the service keeps, or
+  // else for the next one.
+  const auto repeated = [&] {
+    restart();
+    std::string requests;
+    while (requests.find("type: Device ") == std::string::npos) requests += service.Hear();
+    return requests;
+  };
   service.Say(kTwoCameras);
   EXPECT_EQ(client.Poll(), "device 1 status 1 @1");
   connection.SetPolicyFlags(nullptr, 0, 0x104, true);
   connection.UnsubscribeEvents("A");
   connection.SetPolicyFlags(nullptr, 4, 0x100, true);
-  restart();
-  EXPECT_THAT(hear("policy_clear: 260"), "policy_clear: 260 } device_serial: \"A\"");
-  EXPECT_THAT(hear("policy_set: 4"), "policy_set: 4 policy_clear: 256 }");
-
+  const auto next_one = HasSubstr("policy_set: 4 policy_clear: 256 }kind");
+  EXPECT_THAT(repeated(), AllOf(next_one, Not(HasSubstr("policy_clear: 260"))));
   connection.SubscribeEvents("B");  // which the service doesn't list
-  restart();
-  EXPECT_THAT(hear("policy_set: 4"), "policy_set: 4 policy_clear: 256 }");
+  EXPECT_THAT(repeated(), next_one);
 
   service.Say(kTwoCameras);
   EXPECT_EQ(client.Poll(), "device 1 status 1 @1");
-  connection.SetPolicyFlags(nullptr, 4, 0x100, true);
   connection.SubscribeEvents("A");
   connection.UnsubscribeEvents("A");
-  restart();
-  EXPECT_THAT(hear("policy_set: 4"), "policy_set: 4 policy_clear: 256 } device_serial: \"A\"");
+  EXPECT_THAT(repeated(), Not(HasSubstr("policy_set: 4")));
   a->Release();
   b->Release();
 }
