@@ -1,5 +1,6 @@
 // What the client layer does when a client asks for something.
 #include <algorithm>
+#include <map>
 #include <set>
 #include <utility>
 
@@ -136,14 +137,15 @@ void ClientLayer::process(const DeviceHintsUpdate& event) {
 
 void ClientLayer::set_hints(ClientStatus& client, const std::string& serial, std::vector<std::string> hints,
                             int64_t turn) {
-  const ClientStatus before = client;
+  std::map<std::string, std::set<std::string>> before;  // by camera
+  for (const auto& [camera, settings] : config_.cameras())
+    if (settings.hints_before_fps) before[camera] = find_frame_rate_hints(camera);
   client.set_hints(serial, std::move(hints), turn);
   // What the client gives up, and nobody else gives, is new when it's told again.
-  for (auto& [camera, settings] : config_.cameras()) {
-    if (!settings.hints_before_fps) continue;
-    std::set<std::string>& older = *settings.hints_before_fps;
+  for (const auto& [camera, given_before] : before) {
+    std::set<std::string> older = config_.hints_before_fps(camera);
     const std::set<std::string> given = find_frame_rate_hints(camera);
-    for (const std::string& hint : before.hints(camera))
+    for (const std::string& hint : given_before)
       if (given.count(hint) == 0) older.erase(hint);
     config_.set_hints_before_fps(camera, older);
   }
