@@ -24,20 +24,23 @@ std::chrono::duration<double> interval(const std::vector<qm::Bin2Recording::Fram
   return std::chrono::microseconds(to > from ? std::min<uint64_t>(to - from, 1'000'000) : 0);
 }
 
-/// Measured over that many intervals, if there are so many. What is longer than five of them is a pause.
+/// Measured over that many intervals, if there are so many, and without pauses.
 double measure_fps(const std::vector<qm::Bin2Recording::Frame>& frames, size_t most) {
-  double mean = 0;
-  for (const bool with_pauses : {true, false}) {
-    double time = 0, count = 0;
-    for (size_t i = 1; i < frames.size() && i <= most; ++i) {
-      const double seconds = interval(frames, i).count();
-      if (!with_pauses && seconds > 5 * mean) continue;
-      time += seconds;
-      ++count;
-    }
-    mean = time / count;
+  double count = 0, time = 0, long_count = 0, long_time = 0;
+  for (size_t i = 1; i < frames.size() && i <= most; ++i) {
+    const double seconds = interval(frames, i).count();
+    const bool is_long = seconds > 0.25;
+    ++(is_long ? long_count : count);
+    (is_long ? long_time : time) += seconds;
   }
-  return mean > 0 ? 1 / mean : kUnknownFps;
+  // A few long intervals are pauses. Many are how a slow camera or a busy machine went on; and if the others
+  // are faster than any camera, the frames came in bursts.
+  const bool are_pauses = long_count <= 1 + count / 20 && count < 250 * time;
+  if (!are_pauses) {
+    count += long_count;
+    time += long_time;
+  }
+  return time > 0 ? count / time : kUnknownFps;
 }
 
 }  // namespace

@@ -44,6 +44,14 @@ class PlaybackTest : public test::RecordingTest {
     return settings;
   }
 
+  static RecordingHeader headerOf(const RecordedCamera& camera) {
+    RecordingHeader header = MakeHeader();
+    Value calibration = Value::parse(header.calibration);
+    camera.add_to(calibration);
+    header.calibration = WriteJson(calibration);
+    return header;
+  }
+
   static void expectPace(CaptureDevice& device, double fps) {
     device.read();
     const auto start = std::chrono::steady_clock::now();
@@ -122,14 +130,11 @@ TEST_F(PlaybackTest, KeepsThePaceOfTheRecording) {
 }
 
 TEST_F(PlaybackTest, UsesTheCameraAsItWasRecordedUnlessAskedOtherwise) {
-  RecordingHeader header = MakeHeader();
-  Value calibration = Value::parse(header.calibration);
   RecordedCamera camera;
   camera.type = "Vesk Sensor 2";
   camera.fps = 45;
   camera.tracking_mode = TrackingMode::Hmd;
-  camera.add_to(calibration);
-  header.calibration = WriteJson(calibration);
+  const RecordingHeader header = headerOf(camera);
   qm::Mp4RecordingFormat file(folder / "b.mp4", header);
   for (int number = 1; number <= 7; ++number) {
     RecordedFrame frame = MakeFrame(header, number);
@@ -166,6 +171,45 @@ TEST_F(PlaybackTest, UsesTheCameraAsItWasRecordedUnlessAskedOtherwise) {
   EXPECT_FALSE(CaptureDevice(1, raw()).own_settings().frame_rate);
 }
 
+/// Rates that are asked for are set against this one.
+TEST_F(PlaybackTest, MeasuresHowFastTheCameraRan) {
+  struct Case {
+    const char* recording;
+    double fps;
+    /// How many frames came after how many milliseconds, all of it three times.
+    std::vector<std::pair<int, uint64_t>> frames;
+  };
+  for (const auto& [recording, fps, frames] : {
+           Case{"steady", 100, {{50, 10}}},
+           Case{"slow", 2, {{5, 400}, {5, 600}}},
+           Case{"in bursts", 100, {{1, 82}, {9, 2}}},
+           Case{"in long bursts", 100, {{1, 402}, {49, 2}}},
+           Case{"held up now and then", 100, {{30, 10}, {1, 82}, {9, 2}}},
+           Case{"held up again and again", 25, {{9, 10}, {1, 310}}},
+           Case{"with short pauses", 100, {{50, 10}, {1, 300}}},
+           Case{"with long pauses", 100, {{50, 10}, {1, 60'000}}},
+           Case{"with damaged time stamps", 100, {{50, 10}, {1, uint64_t{1} << 40}}},
+           Case{"without time stamps", 90, {{5, 0}}},
+       }) {
+    RecordedCamera camera;
+    camera.fps = 90;
+    const RecordingHeader header = headerOf(camera);
+    qm::Mp4RecordingFormat file(folder / "a.bin2", header);
+    RecordedFrame frame = MakeFrame(header, 1);
+    file.write(frame);
+    for (int round = 0; round < 3; ++round) {
+      for (const auto& [count, milliseconds] : frames) {
+        for (int i = 0; i < count; ++i) {
+          frame.timestamp += 1000 * milliseconds;
+          file.write(frame);
+        }
+      }
+    }
+    file.finish();
+    EXPECT_NEAR(LoadRecording(mp4()).fps, fps, 1e-6) << recording;
+  }
+}
+
 TEST_F(PlaybackTest, PutsImagesUprightAsItsCalibrationNeedsThem) {
   struct Case {
     std::optional<bool> recorded_inverted;
@@ -178,13 +222,9 @@ TEST_F(PlaybackTest, PutsImagesUprightAsItsCalibrationNeedsThem) {
        {Case{{}, kNormal, ImageTurn::None, false}, Case{{}, kInverted, ImageTurn::Exchange, false},
         Case{false, kNormal, ImageTurn::None, false}, Case{false, kInverted, ImageTurn::Half, true},
         Case{true, kNormal, ImageTurn::None, true}, Case{true, kInverted, ImageTurn::Half, false}}) {
-    RecordingHeader header = MakeHeader();
-    Value calibration = Value::parse(header.calibration);
     RecordedCamera camera;
     camera.inverted = recorded_inverted;
-    camera.add_to(calibration);
-    header.calibration = WriteJson(calibration);
-    WriteRecording<qm::Mp4RecordingFormat>(folder / "a.bin2", 1, header);
+    WriteRecording<qm::Mp4RecordingFormat>(folder / "a.bin2", 1, headerOf(camera));
 
     CaptureDevice device(1, mp4());
     device.open();
