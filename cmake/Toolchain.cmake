@@ -29,5 +29,6 @@ if(VESK_SANITIZE)
   add_link_options(-fsanitize=${VESK_SANITIZE})
 else()
   add_compile_options(-Wall -Wextra)  # not for the sanitizers: g++ sees ghosts in their code of the standard library
-  add_compile_definitions(NDEBUG)  # the libraries' assertions work for the sanitizers, not on the road of a frame
+  # The libraries' assertions are for debuggers and sanitizers, not for the road of a frame.
+  add_compile_definitions($<$<NOT:$<CONFIG:Debug>>:NDEBUG>)
 endif()

@@ -1,7 +1,7 @@
 #ifndef VESKC_DEVICE_PID_H
 #define VESKC_DEVICE_PID_H
 
-/// The product ids by which clients tell camera models apart. Part of the public interface: never renumber.
+/* The product ids by which clients tell camera models apart. Part of the public interface: never renumber. */
 typedef enum eVeskDevicePID {
   eVeskDevicePID_Alder = 0x0110, /* the KVN */
   eVeskDevicePID_CameraBootloader = 0x0120,

@@ -107,6 +107,7 @@ bool InstallService() {
   if (RunProgram({"systemctl", "enable", kUnitName}) != 0)
     return fail("systemctl could not enable the service.");
   std::printf("%s is installed.\n", kServiceName);
+  RunProgram({"sync"}, printDot);  // or a power cut in the next minute would leave empty files
   // After an upgrade, the program that runs is still the old one.
   if (RunProgram({"systemctl", "try-restart", kUnitName}, printDot) != 0)
     return fail("It failed to restart. See why: journalctl -u " + std::string(kUnitName));
