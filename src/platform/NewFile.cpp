@@ -98,6 +98,13 @@ void NewFile::Create() {
   Fail(path_);
 }
 
+std::filesystem::path NewFile::PresentPath() const {
+  if (StatusOf(*file_, path_).st_nlink == 0) return {};
+  const std::filesystem::path file = "/proc/self/fd/" + std::to_string(file_->get());
+  std::error_code ignored;
+  return std::filesystem::equivalent(path_, file, ignored) ? path_ : std::filesystem::read_symlink(file);
+}
+
 uint64_t NewFile::Inode() const { return StatusOf(*file_, path_).st_ino; }
 
 uint64_t NewFile::Size() const { return StatusOf(*file_, path_).st_size; }

@@ -101,7 +101,7 @@ void Mp4RecordingFormat::write(const vesk::RecordedFrame& frame) {
   file_.end_frame({static_cast<uint32_t>(map.bytes().size()), static_cast<uint32_t>(jpeg.size())});
 }
 
-uint64_t Mp4RecordingFormat::finish() {
+vesk::RecordingResult Mp4RecordingFormat::finish() {
   file_.cut(frame_track_, frame_count_);  // a full disk may have split the last one
   try {
     complete();
@@ -112,7 +112,7 @@ uint64_t Mp4RecordingFormat::finish() {
     file_.cut(frame_track_, frame_count_);
     complete();
   }
-  return frame_count_;
+  return {frame_count_, file_.close()};
 }
 
 void Mp4RecordingFormat::complete() {

@@ -17,7 +17,7 @@ class Mp4RecordingFormat : public RecordingFormat {
   void restore(uint64_t size, const std::vector<uint32_t>& sample_sizes);
 
   void write(const vesk::RecordedFrame& frame) override;
-  uint64_t finish() override;
+  vesk::RecordingResult finish() override;
 
  private:
   void complete();

@@ -285,7 +285,6 @@ void Mp4Writer::finish() {
   });
   file_.append(boxes.bytes.data(), boxes.bytes.size());
   file_.overwrite(data_position_, data_header.data(), data_header.size());
-  file_.close();
 }
 
 }  // namespace qm

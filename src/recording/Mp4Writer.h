@@ -27,6 +27,7 @@ class Mp4Writer {
   /// As `RecordingFile` has it.
   void end_frame(const std::vector<uint32_t>& sample_sizes) { file_.end_frame(sample_sizes); }
   void finish();
+  std::filesystem::path close() { return file_.close(); }
   /// Goes on, also after a failure, without this sample of the track and all that came after it.
   void cut(size_t track, size_t sample);
 

@@ -71,7 +71,7 @@ RecordingOutcome Recorder::stop() {
     lock.unlock();
     const qm::FrameRecorder::Outcome outcome = file->finish();
     lock.lock();
-    note(*file, outcome);
+    note(outcome);
   }
   return outcome_;
 }
@@ -80,11 +80,11 @@ void Recorder::end_file() {
   current_->close();
   closed_.push_back(std::exchange(current_, nullptr));
   for (; !closed_.empty() && closed_.front()->has_ended(); closed_.pop_front())
-    note(*closed_.front(), closed_.front()->finish());
+    note(closed_.front()->finish());
 }
 
-void Recorder::note(const qm::VideoRecorder& file, const qm::FrameRecorder::Outcome& outcome) {
-  if (outcome.frames > 0) outcome_.files.push_back({outcome.frames, file.path()});
+void Recorder::note(const qm::FrameRecorder::Outcome& outcome) {
+  if (outcome.file.frames > 0) outcome_.files.push_back(outcome.file);
   if (outcome_.error.empty()) outcome_.error = outcome.error;
 }
 

@@ -55,7 +55,7 @@ class Recorder {
 
   // With the mutex held:
   void end_file();
-  void note(const qm::VideoRecorder& file, const qm::FrameRecorder::Outcome& outcome);
+  void note(const qm::FrameRecorder::Outcome& outcome);
 
   const RecordingSettings settings_;
 

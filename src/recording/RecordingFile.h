@@ -33,7 +33,8 @@ class RecordingFile {
   void overwrite(uint64_t position, const void* data, size_t size);
   /// Goes on with the first `size` bytes, also after a failure.
   void cut(uint64_t size);
-  void close();
+  /// Tells where the file is: somebody may have moved it. Throws when it was removed.
+  std::filesystem::path close();
 
   uint64_t size() const { return size_; }
 

@@ -61,7 +61,7 @@ bool may_come(const Value& description, const std::string& index) {
          age < std::chrono::hours(24 * 30);
 }
 
-uint64_t complete(const Value& description, std::string_view index) {
+vesk::RecordingResult complete(const Value& description, std::string_view index) {
   vesk::RecordingHeader header;
   header.num_cameras = description.getOr<uint32_t>("num_cameras", 0);
   header.frame_height = description.getOr<uint32_t>("frame_height", 0);
@@ -145,7 +145,7 @@ void CompleteRecordings() {
       const Value description = take_description(rest);
       if (remove_unnamed(description)) continue;
       if (may_come(description, index->path())) index->Keep();
-      const uint64_t frames = complete(description, rest);
+      const uint64_t frames = complete(description, rest).frames;
       VESK_LOG_INFO(console, "Completed a recording that the service had left unfinished, with {} frames",
                     frames);
     } catch (const std::exception& error) {

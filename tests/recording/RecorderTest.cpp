@@ -18,6 +18,7 @@
 #include "recording/Recorder.h"
 #include "recording/RecordingIndex.h"
 #include "support/ErrorOf.h"
+#include "support/WaitUntil.h"
 
 namespace vesk::test {
 namespace {
@@ -288,6 +289,39 @@ TEST_F(RecorderTest, WritesWhereItsNameLedAtTheStart) {
   EXPECT_EQ(recorder.stop().error, "");
   EXPECT_TRUE(exists(outside / "config.json"));
   EXPECT_FALSE(exists(folder / "config.json"));
+}
+
+TEST_F(RecorderTest, TellsWhatHasBecomeOfItsFileMeanwhile) {
+  const std::filesystem::path takes = folder / "takes", moved = folder / "moved";
+  for (const char* format : {"bin", "bin2"}) {
+    const std::string name = std::string("a.") + format;
+    const std::filesystem::path path = takes / name;
+    const auto record_while = [&](const std::function<void()>& change) {
+      create_directory(takes);
+      Recorder recorder(camera, {format, path});
+      recorder.record(*camera->read());
+      EXPECT_TRUE(waitUntil([&] { return exists(path); }));
+      change();
+      recorder.record(*camera->read());
+      return recorder.stop();
+    };
+    const auto expect_at = [&](const std::filesystem::path& place, const RecordingOutcome& outcome) {
+      EXPECT_EQ(outcome.error, "");
+      ASSERT_EQ(outcome.files.size(), 1);
+      EXPECT_EQ(outcome.files[0].path, place);
+      EXPECT_EQ(outcome.files[0].frames, 2);
+    };
+    expect_at(moved / name, record_while([&] { rename(takes, moved); }));
+    expect_at(moved / "b", record_while([&] {
+                rename(path, moved / "b");
+                std::ofstream(path) << "somebody else's";
+              }));
+    remove_all(takes);
+    const RecordingOutcome removed = record_while([&] { remove_all(takes); });
+    EXPECT_EQ(removed.error, path.string() + " was removed while it was recorded");
+    EXPECT_TRUE(removed.files.empty());
+    remove_all(moved);
+  }
 }
 
 TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
