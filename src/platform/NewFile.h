@@ -42,6 +42,8 @@ class NewFile {
   std::filesystem::path PresentPath() const;
   uint64_t Inode() const;
   uint64_t Size() const;
+  /// Fewer bytes at the end of the file.
+  std::string Read(uint64_t position, size_t most) const;
   void Write(uint64_t position, const void* data, size_t size);
   void Truncate(uint64_t size);
   void TakeName();

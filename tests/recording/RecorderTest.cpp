@@ -325,8 +325,23 @@ TEST_F(RecorderTest, TellsWhatHasBecomeOfItsFileMeanwhile) {
 }
 
 TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
-  for (const char* format : {"bin", "bin2"}) {
+  struct Case {
+    const char* format;
+    std::string index_end;  ///< as a power cut leaves it
+    std::string recording_end;
+    uint32_t frames;
+  };
+  const auto damage = [](const std::filesystem::path& file, const std::string& end) {
+    std::fstream stream(file, std::ios::binary | std::ios::in | std::ios::out);
+    stream.seekp(-static_cast<std::streamoff>(end.size()), std::ios::end);
+    stream << end;
+  };
+  for (const auto& [format, index_end, recording_end, frames] :
+       {Case{"bin", "", "", 7}, Case{"bin2", "", "", 7},
+        Case{"bin2", std::string(9, '\0'), "", 5},  // from the middle of a number on
+        Case{"bin2", "", std::string(9, '\0'), 6}}) {
     const std::filesystem::path path = folder / (std::string("a.") + format);
+    std::filesystem::remove(path);
     const pid_t service = fork();
     if (service == 0) {
       Recorder without_frames(camera, {"bin", folder / "none.bin"});
@@ -340,6 +355,8 @@ TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
       raise(SIGKILL);
     }
     ASSERT_EQ(waitpid(service, nullptr, 0), service);
+    damage(folder / "recording-2.unfinished", index_end);
+    damage(path, recording_end);
 
     Recorder alive(camera, {format});  // has an index, too
     alive.record(*camera->read());
@@ -349,10 +366,10 @@ TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
     qm::CompleteRecordings();
     EXPECT_EQ(alive.stop().files.at(0).frames, 1);
     if (path.extension() == ".bin2") {
-      EXPECT_EQ(qm::Bin2Recording(path).frames.size(), 7);
+      EXPECT_EQ(qm::Bin2Recording(path).frames.size(), frames);
     } else {
       std::ifstream file(path, std::ios::binary);
-      EXPECT_EQ(qm::readBinHeader(file).image_count, 2 * 7);
+      EXPECT_EQ(qm::readBinHeader(file).image_count, 2 * frames);
     }
   }
   for (const std::string& name : ResourceManager::Get().ListFiles("", "", ResourceLocation::User))
