@@ -21,9 +21,9 @@ void CameraRecording::end() {
   if (recorder_) recorder_->end("The camera has gone");
 }
 
-bool CameraRecording::isRunning() const {
+Recorder::State CameraRecording::state() const {
   const std::lock_guard lock(mutex_);
-  return recorder_ && recorder_->is_running();
+  return recorder_ ? recorder_->state() : Recorder::State::Complete;
 }
 
 void CameraRecording::setTrackingMode(TrackingMode mode) {

@@ -23,7 +23,7 @@ class CameraRecording {
   void start(const RecordingSettings& settings, bool pause_tracking);
   /// Because the camera has gone. Doesn't wait.
   void end();
-  bool isRunning() const;
+  Recorder::State state() const;
 
   /// The files that follow in the same recording tell it.
   void setTrackingMode(TrackingMode mode);

@@ -128,7 +128,7 @@ void MessageApplier::stopTracking() {
 void MessageApplier::followRecording() {
   if (!only_recorded_) return;
   const bool is_on = state_.tracking || needs_model_;
-  const bool is_recorded = state_.recording.isRunning();
+  const bool is_recorded = state_.recording.state() == Recorder::State::Running;
   if (is_recorded && !is_on) startTracking();
   if (!is_recorded && is_on) stopTracking();
 }

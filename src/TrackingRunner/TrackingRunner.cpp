@@ -217,7 +217,7 @@ void TrackingRunner::startRecording(RecordingSettings settings, bool pause_track
   pushMessage(std::make_shared<ControlMessage<Message::Wake>>());
 }
 
-bool TrackingRunner::isRecording() const { return state_->recording.isRunning(); }
+bool TrackingRunner::isRecording() const { return state_->recording.state() != Recorder::State::Complete; }
 
 std::shared_ptr<const tracking_runner::Message> TrackingRunner::loadMultiModel(
     const std::vector<MultiModelEntry>& entries) {

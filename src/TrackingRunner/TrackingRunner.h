@@ -179,6 +179,7 @@ class TrackingRunner {
 
   /// Waits for the disk. Throws when a recording runs already. `Recordings` stops it.
   void startRecording(RecordingSettings settings, bool pause_tracking);
+  /// Until what was recorded can be played.
   bool isRecording() const;
 
   /// The message that makes the models run side by side. Loads them, which takes a while. Throws when one

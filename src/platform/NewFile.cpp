@@ -23,6 +23,15 @@ struct stat StatusOf(const FileDescriptor& file, const std::filesystem::path& pa
   return status;
 }
 
+std::string ReadFrom(const FileDescriptor& file, const std::filesystem::path& path, uint64_t position,
+                     size_t most) {
+  std::string content(std::min<uint64_t>(most, StatusOf(file, path).st_size), '\0');
+  const ssize_t count = ::pread(file.get(), content.data(), content.size(), static_cast<off_t>(position));
+  if (count < 0) Fail(path);
+  content.resize(count);
+  return content;
+}
+
 /// In a folder like /tmp only the owner of a file, or of the folder, may take away its name.
 bool MayRemove(const struct stat& file, const struct stat& folder) {
   const uid_t user = ::geteuid();
@@ -78,12 +87,7 @@ std::optional<std::string> NewFile::ReadPresent(size_t most) const {
   const struct stat status = StatusOf(file, path_);
   if (!S_ISREG(status.st_mode)) Fail(path_, EINVAL);
   if (!MayRemove(status, StatusOf(folder_, path_))) Fail(path_, EPERM);
-
-  std::string content(std::min<uint64_t>(most, status.st_size), '\0');
-  const ssize_t count = ::pread(file.get(), content.data(), content.size(), 0);
-  if (count < 0) Fail(path_);
-  content.resize(count);
-  return content;
+  return ReadFrom(file, path_, 0, most);
 }
 
 void NewFile::Create() {
@@ -98,9 +102,20 @@ void NewFile::Create() {
   Fail(path_);
 }
 
+std::filesystem::path NewFile::PresentPath() const {
+  if (StatusOf(*file_, path_).st_nlink == 0) return {};
+  const std::filesystem::path file = "/proc/self/fd/" + std::to_string(file_->get());
+  std::error_code ignored;
+  return std::filesystem::equivalent(path_, file, ignored) ? path_ : std::filesystem::read_symlink(file);
+}
+
 uint64_t NewFile::Inode() const { return StatusOf(*file_, path_).st_ino; }
 
 uint64_t NewFile::Size() const { return StatusOf(*file_, path_).st_size; }
+
+std::string NewFile::Read(uint64_t position, size_t most) const {
+  return ReadFrom(*file_, path_, position, most);
+}
 
 void NewFile::Write(uint64_t position, const void* data, size_t size) {
   const auto* rest = static_cast<const char*>(data);

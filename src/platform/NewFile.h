@@ -38,8 +38,12 @@ class NewFile {
   void Create();
   /// Where the file is until it takes its name.
   std::filesystem::path TemporaryPath() const { return path_.parent_path() / temporary_; }
+  /// Where the file is now, also when somebody has moved it. Empty when it was removed.
+  std::filesystem::path PresentPath() const;
   uint64_t Inode() const;
   uint64_t Size() const;
+  /// Fewer bytes at the end of the file.
+  std::string Read(uint64_t position, size_t most) const;
   void Write(uint64_t position, const void* data, size_t size);
   void Truncate(uint64_t size);
   void TakeName();

@@ -50,15 +50,14 @@ void BinRecordingFormat::write(const vesk::RecordedFrame& frame) {
   file_.end_frame({});
 }
 
-uint64_t BinRecordingFormat::finish() {
+vesk::RecordingResult BinRecordingFormat::finish() {
   file_.cut(kHeaderSize + frame_count_ * header_.frame_size());  // a full disk may have split the last one
   std::vector<uint8_t> bytes;
   for (uint32_t number :
        {kMagic, frame_count_ * header_.num_cameras, header_.frame_height, header_.frame_width})
     AppendBigEndian(bytes, number);
   file_.overwrite(0, bytes.data(), bytes.size());
-  file_.close();
-  return frame_count_;
+  return {frame_count_, file_.close()};
 }
 
 BinFileHeader readBinHeader(std::istream& stream) {

@@ -17,7 +17,7 @@ class BinRecordingFormat : public RecordingFormat {
   void restore(uint64_t size);
 
   void write(const vesk::RecordedFrame& frame) override;
-  uint64_t finish() override;
+  vesk::RecordingResult finish() override;
 
  private:
   const vesk::RecordingHeader header_;

@@ -82,10 +82,10 @@ void FrameRecorder::write(RecordingFormat& file) {
     fail(error);
   }
   if (!has_frames) return;
-  try {
-    const uint64_t frames = file.finish();  // also after a failure: the frames before it may be saved
+  try {  // also after a failure: the frames before it may be saved
+    vesk::RecordingResult complete = file.finish();
     const std::lock_guard lock(mutex_);
-    outcome_.frames = frames;
+    outcome_.file = std::move(complete);
   } catch (const std::exception& error) {
     fail(error);
   }

@@ -39,8 +39,8 @@ class FrameRecorder {
   bool has_ended() const { return ended_; }
 
   struct Outcome {
-    uint64_t frames = 0;  ///< in the complete file; without any there is no file
-    std::string error;    ///< why some are missing, if so
+    vesk::RecordingResult file;  ///< complete; without frames there is none
+    std::string error;           ///< why some are missing, if so
   };
   /// Closes and waits. Gives up the rest when the disk makes no progress for five seconds.
   Outcome finish();

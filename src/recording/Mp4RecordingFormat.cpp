@@ -71,13 +71,21 @@ Mp4RecordingFormat::Mp4RecordingFormat(RecordingFile file, const vesk::Recording
       frame_track_(file_.add_data_track("FRM")),
       header_track_(file_.add_data_track("HDR")) {}
 
-void Mp4RecordingFormat::restore(uint64_t size, const std::vector<uint32_t>& sample_sizes) {
+uint64_t Mp4RecordingFormat::restore(const std::vector<uint32_t>& sample_sizes) {
   for (size_t i = 0; i + 1 < sample_sizes.size(); i += 2) {
-    if (file_.size() + sample_sizes[i] + sample_sizes[i + 1] > size) break;
     file_.restore_sample(frame_track_, sample_sizes[i]);
     file_.restore_sample(video_track_, sample_sizes[i + 1]);
     ++frame_count_;
   }
+  // After a power cut, the recording and its index may each end early, or in zeros.
+  while (frame_count_ > 0 && !has_picture(frame_count_ - 1)) --frame_count_;
+  return frame_count_;
+}
+
+bool Mp4RecordingFormat::has_picture(uint64_t frame) const {
+  std::string jpeg = file_.read_sample(video_track_, frame);
+  cv::Mat image(header_.frame_height * header_.num_cameras, header_.frame_width, CV_8UC1);
+  return DecompressGrayJpeg({1, static_cast<int>(jpeg.size()), CV_8UC1, jpeg.data()}, image);
 }
 
 void Mp4RecordingFormat::write(const vesk::RecordedFrame& frame) {
@@ -101,7 +109,7 @@ void Mp4RecordingFormat::write(const vesk::RecordedFrame& frame) {
   file_.end_frame({static_cast<uint32_t>(map.bytes().size()), static_cast<uint32_t>(jpeg.size())});
 }
 
-uint64_t Mp4RecordingFormat::finish() {
+vesk::RecordingResult Mp4RecordingFormat::finish() {
   file_.cut(frame_track_, frame_count_);  // a full disk may have split the last one
   try {
     complete();
@@ -112,7 +120,7 @@ uint64_t Mp4RecordingFormat::finish() {
     file_.cut(frame_track_, frame_count_);
     complete();
   }
-  return frame_count_;
+  return {frame_count_, file_.close()};
 }
 
 void Mp4RecordingFormat::complete() {

@@ -12,14 +12,15 @@ namespace qm {
 class Mp4RecordingFormat : public RecordingFormat {
  public:
   Mp4RecordingFormat(RecordingFile file, const vesk::RecordingHeader& header);
-  /// Takes over the frames that are in the file already: of those whose samples have these sizes, as many as
-  /// a file of this size holds.
-  void restore(uint64_t size, const std::vector<uint32_t>& sample_sizes);
+  /// Takes over the frames that are in the file already, with samples of these sizes: up to the last one
+  /// whose picture is whole. Tells how many.
+  uint64_t restore(const std::vector<uint32_t>& sample_sizes);
 
   void write(const vesk::RecordedFrame& frame) override;
-  uint64_t finish() override;
+  vesk::RecordingResult finish() override;
 
  private:
+  bool has_picture(uint64_t frame) const;
   void complete();
 
   const vesk::RecordingHeader header_;

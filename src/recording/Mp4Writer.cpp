@@ -242,6 +242,10 @@ void Mp4Writer::restore_sample(size_t track, uint32_t size) {
   file_.skip(size);
 }
 
+std::string Mp4Writer::read_sample(size_t track, size_t sample) const {
+  return file_.read(tracks_[track].positions[sample], tracks_[track].sizes[sample]);
+}
+
 void Mp4Writer::cut(size_t track, size_t sample) {
   const std::vector<uint64_t>& positions = tracks_[track].positions;
   const uint64_t end = sample < positions.size() ? positions[sample] : file_.size();
@@ -285,7 +289,6 @@ void Mp4Writer::finish() {
   });
   file_.append(boxes.bytes.data(), boxes.bytes.size());
   file_.overwrite(data_position_, data_header.data(), data_header.size());
-  file_.close();
 }
 
 }  // namespace qm

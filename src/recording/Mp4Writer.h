@@ -24,9 +24,11 @@ class Mp4Writer {
   void add_sample(size_t track, const std::vector<uint8_t>& sample);
   /// Takes over a sample of this size that is in the file already, behind the others.
   void restore_sample(size_t track, uint32_t size);
+  std::string read_sample(size_t track, size_t sample) const;
   /// As `RecordingFile` has it.
   void end_frame(const std::vector<uint32_t>& sample_sizes) { file_.end_frame(sample_sizes); }
   void finish();
+  std::filesystem::path close() { return file_.close(); }
   /// Goes on, also after a failure, without this sample of the track and all that came after it.
   void cut(size_t track, size_t sample);
 

@@ -1,5 +1,6 @@
 #include "recording/Recorder.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "log/Log.h"
@@ -14,9 +15,12 @@ Recorder::Recorder(std::shared_ptr<CaptureDevice> device, const RecordingSetting
   current_->wait_until_open();
 }
 
-bool Recorder::is_running() const {
+Recorder::State Recorder::state() const {
   const std::lock_guard lock(mutex_);
-  return current_ != nullptr;
+  if (current_) return State::Running;
+  const bool is_complete =
+      std::all_of(closed_.begin(), closed_.end(), [](const File& file) { return file->has_ended(); });
+  return is_complete ? State::Complete : State::Completing;
 }
 
 bool Recorder::record(const ImageFrame& frame) {
@@ -61,17 +65,14 @@ void Recorder::end(const std::string& reason) {
 RecordingOutcome Recorder::stop() {
   end("");
   const std::lock_guard waiting(completion_);
-  std::deque<File> files;
-  {
-    const std::lock_guard lock(mutex_);
-    files.swap(closed_);
-  }
-  for (const File& file : files) {
+  std::unique_lock lock(mutex_);
+  for (; !closed_.empty(); closed_.pop_front()) {
+    const File file = closed_.front();
+    lock.unlock();
     const qm::FrameRecorder::Outcome outcome = file->finish();
-    const std::lock_guard lock(mutex_);
-    note(*file, outcome);
+    lock.lock();
+    note(outcome);
   }
-  const std::lock_guard lock(mutex_);
   return outcome_;
 }
 
@@ -79,11 +80,11 @@ void Recorder::end_file() {
   current_->close();
   closed_.push_back(std::exchange(current_, nullptr));
   for (; !closed_.empty() && closed_.front()->has_ended(); closed_.pop_front())
-    note(*closed_.front(), closed_.front()->finish());
+    note(closed_.front()->finish());
 }
 
-void Recorder::note(const qm::VideoRecorder& file, const qm::FrameRecorder::Outcome& outcome) {
-  if (outcome.frames > 0) outcome_.files.push_back({outcome.frames, file.path()});
+void Recorder::note(const qm::FrameRecorder::Outcome& outcome) {
+  if (outcome.file.frames > 0) outcome_.files.push_back(outcome.file);
   if (outcome_.error.empty()) outcome_.error = outcome.error;
 }
 

@@ -30,8 +30,14 @@ class Recorder {
   Recorder(std::shared_ptr<CaptureDevice> device, const RecordingSettings& settings);
   ~Recorder() { stop(); }
 
+  enum class State {
+    Running,     ///< takes frames
+    Completing,  ///< has ended, but its files are still being written
+    Complete
+  };
+
   const RecordingSettings& settings() const { return settings_; }
-  bool is_running() const;
+  State state() const;
 
   /// Takes the frame that the camera has just delivered, in the size that it reports. False when the
   /// recording has ended: it is complete, or can't go on.
@@ -49,11 +55,12 @@ class Recorder {
 
   // With the mutex held:
   void end_file();
-  void note(const qm::VideoRecorder& file, const qm::FrameRecorder::Outcome& outcome);
+  void note(const qm::FrameRecorder::Outcome& outcome);
 
   const RecordingSettings settings_;
 
-  /// Held by whoever waits for the files. Taken before `mutex_`.
+  /// Held by whoever waits for the files. After the end, nobody else changes `closed_`. Taken before
+  /// `mutex_`.
   std::mutex completion_;
 
   mutable std::mutex mutex_;               ///< guards all below; never held while the disk works

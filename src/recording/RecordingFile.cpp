@@ -29,10 +29,13 @@ void RecordingFile::cut(uint64_t size) {
   size_ = size;
 }
 
-void RecordingFile::close() {
+std::filesystem::path RecordingFile::close() {
   take_name();
+  std::filesystem::path path = file_->file().PresentPath();
+  if (path.empty()) throw std::runtime_error(file_->path().string() + " was removed while it was recorded");
   file_.reset();
   index_.reset();
+  return path;
 }
 
 void RecordingFile::take_name() {

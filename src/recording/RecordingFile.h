@@ -29,11 +29,13 @@ class RecordingFile {
   void end_frame(const std::vector<uint32_t>& sample_sizes);
   /// Passes over what is in the file already.
   void skip(uint64_t size) { size_ += size; }
+  std::string read(uint64_t position, size_t size) const { return file_->file().Read(position, size); }
   /// Changes what is already there.
   void overwrite(uint64_t position, const void* data, size_t size);
   /// Goes on with the first `size` bytes, also after a failure.
   void cut(uint64_t size);
-  void close();
+  /// Tells where the file is: somebody may have moved it. Throws when it was removed.
+  std::filesystem::path close();
 
   uint64_t size() const { return size_; }
 

@@ -41,7 +41,7 @@ struct RecordedFrame {
   std::optional<std::vector<Transform>> extrinsics;
 };
 
-/// One finished recording file.
+/// One finished recording file, where it is now.
 struct RecordingResult {
   uint64_t frames = 0;
   std::filesystem::path path;
@@ -58,8 +58,8 @@ class RecordingFormat {
   virtual ~RecordingFormat() = default;
 
   virtual void write(const vesk::RecordedFrame& frame) = 0;
-  /// Completes the file, closes it and tells how many frames it holds. Also after a failed `write`.
-  virtual uint64_t finish() = 0;
+  /// Completes the file and closes it. Also after a failed `write`.
+  virtual vesk::RecordingResult finish() = 0;
 };
 
 }  // namespace qm

@@ -61,7 +61,7 @@ bool may_come(const Value& description, const std::string& index) {
          age < std::chrono::hours(24 * 30);
 }
 
-uint64_t complete(const Value& description, std::string_view index) {
+vesk::RecordingResult complete(const Value& description, std::string_view index) {
   vesk::RecordingHeader header;
   header.num_cameras = description.getOr<uint32_t>("num_cameras", 0);
   header.frame_height = description.getOr<uint32_t>("frame_height", 0);
@@ -69,15 +69,15 @@ uint64_t complete(const Value& description, std::string_view index) {
   header.calibration = description.getOr<std::string>("calibration", "");
   auto file =
       ClientFile::reopen(description.getOr<std::string>("path", ""), description.getOr<uint64_t>("inode", 0));
-  const uint64_t size = file->file().Size();
+  const std::string path = file->path().string();
   const bool is_raw = description.getOr<std::string>("format", "") == "bin";
 
   // Somebody may have completed or replaced it. Until it is complete, this part is void.
-  const std::string start = file->file().ReadPresent(40).value_or("");
-  if (start.substr(is_raw ? 0 : 24, 16) != std::string(16, '\0'))
-    throw std::runtime_error(file->path().string() + " isn't unfinished any more");
+  if (file->file().Read(is_raw ? 0 : 24, 16) != std::string(16, '\0'))
+    throw std::runtime_error(path + " isn't unfinished any more");
 
   if (is_raw) {
+    const uint64_t size = file->file().Size();
     BinRecordingFormat recording({std::move(file), nullptr, nullptr}, header);
     recording.restore(size);
     return recording.finish();
@@ -85,7 +85,7 @@ uint64_t complete(const Value& description, std::string_view index) {
   std::vector<uint32_t> sample_sizes;
   while (index.size() >= 4) sample_sizes.push_back(take_number(index));
   Mp4RecordingFormat recording({std::move(file), nullptr, nullptr}, header);
-  recording.restore(size, sample_sizes);
+  if (recording.restore(sample_sizes) == 0) throw std::runtime_error(path + " has no whole frame");
   return recording.finish();
 }
 
@@ -145,7 +145,7 @@ void CompleteRecordings() {
       const Value description = take_description(rest);
       if (remove_unnamed(description)) continue;
       if (may_come(description, index->path())) index->Keep();
-      const uint64_t frames = complete(description, rest);
+      const uint64_t frames = complete(description, rest).frames;
       VESK_LOG_INFO(console, "Completed a recording that the service had left unfinished, with {} frames",
                     frames);
     } catch (const std::exception& error) {

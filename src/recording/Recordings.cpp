@@ -19,7 +19,8 @@ std::shared_ptr<Recorder> Recordings::start(uint32_t device_id, const std::share
                                    [&](const auto& entry) { return entry.first == device_id; });
   if (latest != recorders_.end()) {
     previous = latest->second;
-    if (!previous || previous->is_running()) throw std::runtime_error("TrackingRunner is already recording");
+    if (!previous || previous->state() == Recorder::State::Running)
+      throw std::runtime_error("TrackingRunner is already recording");
   }
   const auto entry = recorders_.emplace(recorders_.begin(), device_id, nullptr);
   lock.unlock();
@@ -47,14 +48,15 @@ std::optional<RecordingOutcome> Recordings::stop(const std::optional<uint32_t>& 
   const auto found = std::find_if(recorders_.begin(), recorders_.end(), [&](const auto& entry) {
     const auto& [id, recorder] = entry;
     if (!recorder || (device_id && device_id != id)) return false;
-    return file_name ? file_name == recorder->settings().file_name : device_id || !recorder->is_running();
+    return file_name ? file_name == recorder->settings().file_name
+                     : device_id || recorder->state() != Recorder::State::Running;
   });
   if (found == recorders_.end()) return std::nullopt;
   const std::shared_ptr<Recorder> recorder = found->second;
   recorders_.erase(found);
   lock.unlock();
 
-  const bool was_running = recorder->is_running();
+  const bool was_running = recorder->state() == Recorder::State::Running;
   RecordingOutcome outcome = recorder->stop();
   if (was_running || !outcome.error.empty()) return outcome;
   return stop(device_id, file_name);  // an earlier one may have ended early

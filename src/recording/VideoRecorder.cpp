@@ -55,11 +55,11 @@ std::unique_ptr<RecordingFormat> VideoRecorder::open(const vesk::CaptureDevice& 
   const bool is_raw = settings_.format == "bin";
   const vesk::RecordingHeader header = describe(device, settings_.tracking_mode);
   auto recording = CreateRecordingFile(settings_);
-  path_ = recording->path();
-  auto calibration = is_raw ? CreateCalibrationFile(settings_, path_, header.calibration) : nullptr;
+  const std::filesystem::path path = recording->path();
+  auto calibration = is_raw ? CreateCalibrationFile(settings_, path, header.calibration) : nullptr;
   auto index = std::make_unique<RecordingIndex>(settings_.format, *recording, calibration.get(), header);
   RecordingFile file(std::move(recording), std::move(calibration), std::move(index));
-  VESK_LOG_INFO(console, "Recording started: {}", path_.filename().string());
+  VESK_LOG_INFO(console, "Recording started: {}", path.filename().string());
   if (is_raw) return std::make_unique<BinRecordingFormat>(std::move(file), header);
   return std::make_unique<Mp4RecordingFormat>(std::move(file), header);
 }
@@ -83,7 +83,7 @@ void VideoRecorder::record(const vesk::CaptureDevice& device, const vesk::ImageF
 
 FrameRecorder::Outcome VideoRecorder::finish() {
   FrameRecorder::Outcome outcome = writer_.finish();
-  if (outcome.frames > 0) VESK_LOG_INFO(console, "Written recording to: {}", path_.string());
+  if (outcome.file.frames > 0) VESK_LOG_INFO(console, "Written recording to: {}", outcome.file.path.string());
   return outcome;
 }
 

@@ -35,17 +35,14 @@ class VideoRecorder {
   bool has_ended() const { return writer_.has_ended(); }
   /// Completes the file.
   FrameRecorder::Outcome finish();
-  /// Once it is open.
-  const std::filesystem::path& path() const { return path_; }
 
  private:
   std::unique_ptr<RecordingFormat> open(const vesk::CaptureDevice& device);
 
   const vesk::RecordingSettings settings_;
   uint64_t frames_ = 0;
-  uint64_t frame_time_ = 0;     ///< of the last one
-  std::filesystem::path path_;  ///< set by the writer
-  FrameRecorder writer_;        ///< the last member: its thread uses the others
+  uint64_t frame_time_ = 0;  ///< of the last one
+  FrameRecorder writer_;     ///< the last member: its thread uses the others
 };
 
 }  // namespace qm

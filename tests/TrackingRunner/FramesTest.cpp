@@ -1,5 +1,6 @@
 #include "TrackingRunner/Fixture.h"
 #include "TrackingRunner/LowPower.h"
+#include "recording/Bin2Recording.h"
 #include "recording/Recordings.h"
 #include "support/WaitUntil.h"
 
@@ -149,6 +150,23 @@ TEST_F(TrackingRunnerTest, RecordsWithAndWithoutTracking) {
     EXPECT_GT(Recordings::Get().stop(7)->files.at(0).frames, 0u);
   }
   EXPECT_TRUE(diary.has("7 idle", 3));
+}
+
+TEST_F(TrackingRunnerTest, IsRecordingUntilTheFileCanBePlayed) {
+  camera->image_size = {2000, 2000};  // takes longer to write than to capture
+  resources->models = {modelNamed("large", 1, false, 2000)};
+  camera->on_read = [] {
+    return std::make_shared<ImageFrame>(cv::Mat(4000, 2000, CV_8U, cv::Scalar(0)), 0, 0, 0, 0, false, 2,
+                                        std::vector<uint32_t>(), std::vector<uint32_t>(),
+                                        std::vector<uint32_t>());
+  };
+  start();
+  track();
+  RecordingSettings settings{"bin2", "a.bin2"};
+  settings.frame_count = 5;
+  runner->startRecording(settings, true);
+  ASSERT_TRUE(waitUntil([this] { return !runner->isRecording(); }));
+  EXPECT_EQ(qm::Bin2Recording(folder / "a.bin2").frames.size(), 5u);
 }
 
 }  // namespace

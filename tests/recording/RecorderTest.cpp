@@ -18,6 +18,7 @@
 #include "recording/Recorder.h"
 #include "recording/RecordingIndex.h"
 #include "support/ErrorOf.h"
+#include "support/WaitUntil.h"
 
 namespace vesk::test {
 namespace {
@@ -290,9 +291,57 @@ TEST_F(RecorderTest, WritesWhereItsNameLedAtTheStart) {
   EXPECT_FALSE(exists(folder / "config.json"));
 }
 
-TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
+TEST_F(RecorderTest, TellsWhatHasBecomeOfItsFileMeanwhile) {
+  const std::filesystem::path takes = folder / "takes", moved = folder / "moved";
   for (const char* format : {"bin", "bin2"}) {
+    const std::string name = std::string("a.") + format;
+    const std::filesystem::path path = takes / name;
+    const auto record_while = [&](const std::function<void()>& change) {
+      create_directory(takes);
+      Recorder recorder(camera, {format, path});
+      recorder.record(*camera->read());
+      EXPECT_TRUE(waitUntil([&] { return exists(path); }));
+      change();
+      recorder.record(*camera->read());
+      return recorder.stop();
+    };
+    const auto expect_at = [&](const std::filesystem::path& place, const RecordingOutcome& outcome) {
+      EXPECT_EQ(outcome.error, "");
+      ASSERT_EQ(outcome.files.size(), 1);
+      EXPECT_EQ(outcome.files[0].path, place);
+      EXPECT_EQ(outcome.files[0].frames, 2);
+    };
+    expect_at(moved / name, record_while([&] { rename(takes, moved); }));
+    expect_at(moved / "b", record_while([&] {
+                rename(path, moved / "b");
+                std::ofstream(path) << "somebody else's";
+              }));
+    remove_all(takes);
+    const RecordingOutcome removed = record_while([&] { remove_all(takes); });
+    EXPECT_EQ(removed.error, path.string() + " was removed while it was recorded");
+    EXPECT_TRUE(removed.files.empty());
+    remove_all(moved);
+  }
+}
+
+TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
+  struct Case {
+    const char* format;
+    std::string index_end;  ///< as a power cut leaves it
+    std::string recording_end;
+    uint32_t frames;
+  };
+  const auto damage = [](const std::filesystem::path& file, const std::string& end) {
+    std::fstream stream(file, std::ios::binary | std::ios::in | std::ios::out);
+    stream.seekp(-static_cast<std::streamoff>(end.size()), std::ios::end);
+    stream << end;
+  };
+  for (const auto& [format, index_end, recording_end, frames] :
+       {Case{"bin", "", "", 7}, Case{"bin2", "", "", 7},
+        Case{"bin2", std::string(9, '\0'), "", 5},  // from the middle of a number on
+        Case{"bin2", "", std::string(9, '\0'), 6}}) {
     const std::filesystem::path path = folder / (std::string("a.") + format);
+    std::filesystem::remove(path);
     const pid_t service = fork();
     if (service == 0) {
       Recorder without_frames(camera, {"bin", folder / "none.bin"});
@@ -306,6 +355,8 @@ TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
       raise(SIGKILL);
     }
     ASSERT_EQ(waitpid(service, nullptr, 0), service);
+    damage(folder / "recording-2.unfinished", index_end);
+    damage(path, recording_end);
 
     Recorder alive(camera, {format});  // has an index, too
     alive.record(*camera->read());
@@ -315,10 +366,10 @@ TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
     qm::CompleteRecordings();
     EXPECT_EQ(alive.stop().files.at(0).frames, 1);
     if (path.extension() == ".bin2") {
-      EXPECT_EQ(qm::Bin2Recording(path).frames.size(), 7);
+      EXPECT_EQ(qm::Bin2Recording(path).frames.size(), frames);
     } else {
       std::ifstream file(path, std::ios::binary);
-      EXPECT_EQ(qm::readBinHeader(file).image_count, 2 * 7);
+      EXPECT_EQ(qm::readBinHeader(file).image_count, 2 * frames);
     }
   }
   for (const std::string& name : ResourceManager::Get().ListFiles("", "", ResourceLocation::User))
