@@ -317,9 +317,16 @@ TEST(Evaluator, CorrectsBonesButShowsWhatTheModelSaid) {
     received.set_value(message);
     return true;
   });
+  std::promise<void> answered;
+  client->SetMessageHandler([&](const std::string&) {
+    answered.set_value();
+    return true;
+  });
   client->SetConnectRetryInterval(std::chrono::milliseconds(2));
   client->Start();
   ASSERT_TRUE(test::waitUntil([&] { return client->IsConnected(); }));
+  client->Send(R"({"type": "GetVersion"})");
+  answered.get_future().get();  // by then the server knows this client, too
 
   TestModelOptions options;
   options.leftJoints = joints(true);
