@@ -21,6 +21,7 @@ namespace Zorvalith::OpenXR {
 namespace {
 
 constexpr size_t kKeptFrames = 15;
+constexpr XrDuration kShortestStep = 4'000'000;  // half of what the fastest camera takes for a frame
 
 const char* ModelName(uint32_t pid) {
   switch (pid) {
@@ -58,6 +59,17 @@ VESK_VERSION ClientVersion(const ClientConnection& connection) {
 VESK_VERSION ServiceVersion(const ClientConnection& connection) {
   return GetVersion(connection, eVeskVersionPart_ServerLibrary,
                     "Failed to lookup to Zorvalith tracking service version");
+}
+
+/// The frame that tells, with the newest one, how the hand moves: the one before it, unless that was held up
+/// and nobody knows when it was taken. Then the next one follows it much sooner than usual.
+const TrackingFramePtr& MotionStart(const std::deque<TrackingFramePtr>& frames, XrHandEXT hand) {
+  const auto step = [&](size_t from, size_t to) { return frames[to]->time - frames[from]->time; };
+  size_t i = frames.size() - 2;
+  while (i > 0 && step(i, i + 1) < std::max(kShortestStep, step(std::max<size_t>(i, 2) - 2, i) / 3) &&
+         frames[i - 1]->Find(hand)->id == frames[i]->Find(hand)->id)
+    --i;
+  return frames[i];
 }
 
 }  // namespace
@@ -198,10 +210,11 @@ std::pair<TrackingFramePtr, TrackingFramePtr> ZorvalithTrackingDevice::GetBracke
   const Frames& frames = FramesOf(hand);
   if (frames.empty()) return {};
   if (frames.size() == 1) return {frames[0], frames[0]};
+  if (time > frames.back()->time) return {MotionStart(frames, hand), frames.back()};
 
   const auto newer = std::lower_bound(frames.begin(), frames.end(), time,
                                       [](const auto& frame, XrTime t) { return frame->time < t; });
-  const size_t index = std::clamp<size_t>(newer - frames.begin(), 1, frames.size() - 1);
+  const size_t index = std::max<size_t>(newer - frames.begin(), 1);
   const bool exact = frames[index]->time == time && index + 1 < frames.size();
   return {frames[exact ? index : index - 1], frames[index]};
 }

@@ -54,7 +54,8 @@ class ZorvalithTrackingDevice {
   void AddFrame(const TrackingFramePtr& frame, XrDuration age);
 
   /// The frames around a time: the last one before it and the first one after it. At the ends, and beyond
-  /// them, the two frames there; both are the same when there is only one, and null when there is none.
+  /// them, the two frames there, but none that was late; both are the same when there is only one, and null
+  /// when there is none.
   std::pair<TrackingFramePtr, TrackingFramePtr> GetBracketingFrames(XrTime time, XrHandEXT hand) const;
   /// The kept frames with this hand, the oldest first.
   std::vector<TrackingFramePtr> GetFrames(XrHandEXT hand) const;

@@ -24,8 +24,9 @@ TEST(TrackingDevice, FindsTheFramesAroundATime) {
     return older ? std::pair(older->time / kMillisecond, newer->time / kMillisecond)
                  : std::pair<XrTime, XrTime>();
   };
-  const auto add = [&](XrTime time) {
+  const auto add = [&](XrTime time, uint32_t id = 1) {
     VESK_HAND left{};
+    left.id = id;
     device.AddFrame(std::make_shared<TrackingFrame>(TrackingFrame{time * kMillisecond, time, {left}}),
                     4 * kMillisecond);
   };
@@ -44,6 +45,13 @@ TEST(TrackingDevice, FindsTheFramesAroundATime) {
 
   for (XrTime time = 40; time <= 200; time += 10) add(time);
   EXPECT_EQ(device.GetFrames(XR_HAND_LEFT_EXT).size(), 15u);
+
+  // Beyond the newest frame, late ones don't count: they don't tell how fast the hand moves.
+  for (const XrTime time : {300, 306, 311}) add(time);
+  EXPECT_EQ(around(310), Times(306, 311));
+  EXPECT_EQ(around(340), Times(200, 311));
+  for (const XrTime time : {900, 1000, 1001}) add(time, 2);
+  EXPECT_EQ(around(1040), Times(900, 1001)) << "before, there was another hand";
 }
 
 TEST(TrackingDevice, TrustsThePoseOfServicesThatKnowIt) {

@@ -13,7 +13,8 @@ namespace vesk {
 namespace {
 
 constexpr size_t kCapacity = 100;
-constexpr int kMaxHands = 100;  // far more than the service tracks
+constexpr int kMaxHands = 100;           // far more than the service tracks
+constexpr int64_t kShortestStep = 4000;  // microseconds: half of what the fastest camera takes for a frame
 constexpr size_t kExtraSize = 3 * sizeof(float);
 
 uint64_t EventSize(uint32_t hand_count) {
@@ -109,7 +110,22 @@ void FrameHistory::InterpolateFrameFromTime(int64_t time, int64_t source_time, V
   Blend({FindBracketingFrames(source_time).before, after}, time, event, size);
 }
 
-void FrameHistory::Blend(const Bracket& frames, int64_t time, VESK_TRACKING_EVENT* event, uint64_t size) {
+/// The frame that tells, with the newest one, how the hands move: this one, unless it was held up and nobody
+/// knows when it was taken. Then the next one follows it much sooner than usual.
+FrameHistory::Frames::const_iterator FrameHistory::MotionStart(Frames::const_iterator frame) const {
+  while (frame != frames_.begin()) {
+    const auto previous = std::prev(frame);
+    const auto first = previous == frames_.begin() ? previous : std::prev(previous);
+    const int64_t two_steps = SubtractTimes(frame->first, first->first);
+    const int64_t next_step = SubtractTimes(std::next(frame)->first, frame->first);
+    if (next_step >= std::max(kShortestStep, two_steps / 3)) break;
+    frame = previous;
+  }
+  return frame;
+}
+
+void FrameHistory::Blend(Bracket frames, int64_t time, VESK_TRACKING_EVENT* event, uint64_t size) const {
+  if (time > frames.after->first) frames.before = MotionStart(frames.before);
   const auto& [from, before] = *frames.before;
   const auto& [to, after] = *frames.after;
   if (size < EventSize(after.event().hand_count)) throw api_exception(eVeskRS_InsufficientBuffer);

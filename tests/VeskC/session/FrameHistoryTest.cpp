@@ -70,6 +70,46 @@ TEST(FrameHistory, AnswersForTimesNearItsFrames) {
   EXPECT_EQ(FailureOf([&] { history.InterpolateFrame(150, nullptr, 1131); }), "InsufficientBuffer");
 }
 
+TEST(FrameHistory, ForetellsNoLeapsAfterLateFrames) {
+  struct Frame {
+    int64_t time, taken;
+  };
+  const auto add = [](FrameHistory& history, const Frame& frame) {
+    Message::Frame message = FrameAt(frame.time);
+    message.mutable_hands(0)->mutable_palm()->mutable_position()->set_x(static_cast<float>(frame.taken));
+    history.Add(message, {});
+  };
+  const std::pair<const char*, std::vector<Frame>> cases[] = {
+      {"one was held up", {{0, 0}, {11000, 11000}, {122000, 22000}, {122400, 122000}}},
+      {"and tracking takes its time",
+       {{0, 0}, {11000, 11000}, {122000, 22000}, {126000, 122000}, {133000, 133000}}},
+      {"a recording catches up",
+       {{0, 0}, {11000, 11000}, {55000, 22000}, {57000, 33000}, {59000, 44000}, {61000, 55000}}}};
+  for (const auto& [name, frames] : cases) {
+    FrameHistory history(kFuture);
+    for (const Frame& frame : frames) add(history, frame);
+    const auto [newest, taken] = frames.back();
+    const int64_t time = newest + 30000;
+    for (const float palm : {Answer(history, time).palm(), Answer(history, time, newest).palm(),
+                             Answer(history, time, newest - 100).palm()}) {
+      EXPECT_GE(palm, taken) << name;
+      EXPECT_LE(palm, time) << name;
+    }
+  }
+
+  // While frames come evenly, the two newest count. Here the hand has just begun to move.
+  for (const int64_t step : {5000, 8333, 33333}) {
+    FrameHistory even(kFuture);
+    for (const int64_t i : {0, 1, 2, 3, 4}) add(even, {i * step, i < 4 ? 0 : step});
+    EXPECT_NEAR(Answer(even, 6 * step).palm(), 3 * step, 1);
+  }
+
+  FrameHistory appearing(kFuture);
+  for (const auto& [time, hands] : {std::pair(0, 0), {100000, 1}, {100400, 2}})
+    appearing.Add(FrameAt(time, hands), {});
+  EXPECT_EQ(Answer(appearing, 130000).palm(), 100400) << "nobody knows yet how the hand moves";
+}
+
 TEST(FrameHistory, KeepsTheLastHundredFrames) {
   FrameHistory history(kFuture);
   const qm::TimestampCorrection correction;
