@@ -1,5 +1,7 @@
 #include "HandTracker/pipeline/HandState.h"
 
+#include <algorithm>
+
 #include "Metrics/StatsCounterSet.h"
 #include "log/Log.h"
 
@@ -43,9 +45,12 @@ void HandState::update(const SeenHand& seen, int64_t time, HandContext& context)
   if (elapsed == 0) return;  // the same frame again: what was measured stands
 
   measure();
-  if (elapsed > 0)
+  // A frame that was held up has a time that is too late. The next one follows it much sooner than usual,
+  // with all that the hand has moved: that doesn't tell how fast it is.
+  if (elapsed > std::max<int64_t>(last_step_ / 3, 0))
     current_.metrics.palmVelocity =
         (current_.hand.position - last_position) / (static_cast<double>(elapsed) / 1e6);
+  last_step_ = elapsed;
 }
 
 void HandState::create(int64_t time, HandContext& context) {
@@ -53,6 +58,7 @@ void HandState::create(int64_t time, HandContext& context) {
   current_ = TrackedHand(current_.hand, current_.metrics);  // its fingers have no past
   current_.hand.handId = ++context.last_hand_id;
   current_.hand.firstSeen = current_.hand.lastSeen = time;
+  last_step_ = 0;
   measure();
   current_.metrics.palmVelocity.setZero();  // it was elsewhere before, or another hand
   StatsCounterSet::instance().counter(is_left_ ? "tracking::hand_created::left"

@@ -43,6 +43,7 @@ class HandState {
 
   bool is_left_;
   bool tracked_ = false;
+  int64_t last_step_ = 0;  ///< microseconds between the last two frames with the hand
   TrackedHand current_{CapsuleHand(), HandMetrics()};
 };
 

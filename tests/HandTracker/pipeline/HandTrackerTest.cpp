@@ -120,6 +120,17 @@ TEST_F(HandTrackerTest, KeepsAHandOverTimeAndModels) {
   EXPECT_EQ(next().at(0).event().hand_count, 0u);
 }
 
+TEST_F(HandTrackerTest, TellsNoLeapsAfterAFrameThatWasLate) {
+  tracker->set_evaluator(model(always));
+  left = ScriptedHand{1, 0, {0, 200, 0}};
+  info.timestamp = 0;
+  for (const auto& [time, taken] : {std::pair(10, 10), {20, 20}, {130, 30}, {131, 130}, {140, 140}}) {
+    info.timestamp = 1000 * time - kFrameTime;
+    left->position.x() = 0.1 * taken;  // 100 mm/s
+    EXPECT_LT(unpacked(next().at(0).hands()[0].palm.velocity).norm(), 120) << time;
+  }
+}
+
 TEST_F(HandTrackerTest, ReportsWhatTheModelSays) {
   const float half_sure = std::log(0.25f);
   const struct {
