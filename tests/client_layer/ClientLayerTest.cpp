@@ -993,6 +993,12 @@ TEST_F(ClientLayerTest, ForgetsWhatWasSetForAPlayback) {
   EXPECT_THAT(core.takeRequests(), Contains("configure 1: fixed-inverted"));
   layer.reset();
   EXPECT_FALSE(readSettings()["cameras"].contains(playback.serial_number));
+
+  // An older service has saved it.
+  start(R"({"cameras": {"FAKE-DEVICE-SERIAL-NUMBER-1": {"camera_orientation": "fixed-inverted", "fps": 10,
+                                                        "lower_mask_fraction": 0.5}}})");
+  report<CoreDeviceList>(std::vector{playback});
+  EXPECT_THAT(core.takeRequests(), Contains("configure 1: fixed-normal mask=0 exposure=false isp=true"));
 }
 
 /// They read it from there.
