@@ -115,6 +115,7 @@ void ClientConfig::load_defaults() {
 void ClientConfig::claim_cameras() {
   Value::Hash cameras = store_.get(settings::kCameras).value_or(Value::Hash());
   for (auto& [serial, entry] : cameras) {
+    if (!is_saved(serial)) continue;  // an older service has saved those of playbacks, too
     if (!entry.is<Value::Hash>()) entry = Value::Hash();
     try {
       CameraOrientationFromString(entry.getOr<std::string>(settings::kCameraOrientation.key, "normal"));

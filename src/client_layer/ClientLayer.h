@@ -92,7 +92,7 @@ class ClientLayer final : public IClientLayer, private IClientEventInHandler, pr
     std::optional<bool> markers;
     std::optional<DeviceHints> hints;
     std::vector<ClientId> hinting;  ///< whose hints these are, in their order
-    TrackingMode asked_mode{};      ///< that clients have got last; the device may run in another one
+    ModeWish asked_mode;            ///< that clients have got last; the device may run in another one
     bool awaits_mode = false;       ///< a client waits for the answer
 
     /// Its own, or that of the camera which it shares with other models. Settings are kept under it.

@@ -78,21 +78,21 @@ void ClientLayer::process(const PolicyFlagUpdate& event) {
   const bool changes_images = ((set | clear) & eVeskPolicyFlag_Images) != 0;
   if (changes_images) client->set_images(serial, (set & eVeskPolicyFlag_Images) != 0);
 
-  const bool changes_mode = ((set | clear) & kModes) != 0;
-  const ModeWish wish{event.time, set & kModes ? 0 : kModes & ~clear, set & kModes};
+  const uint32_t told = (set & kModes) != 0 ? kModes : clear & kModes;  // a mode that is set clears the other
+  const ModeWish wish(told, set, event.time);
   for (const uint32_t subscribed : client->devices) {
     const DeviceInfo& device = devices_.at(subscribed).info;
-    if (!changes_mode || (!serial.empty() && device.serial_number != serial)) continue;
+    if (told == 0 || (!serial.empty() && device.serial_number != serial)) continue;
     if (!device.camera) {
       grant(subscribed, wish);
       continue;
     }
-    if (wish.tracking_mode(device.tracking_mode) != device.tracking_mode)
+    if (((PolicyFlagOf(device.tracking_mode) ^ wish.set) & told) != 0)
       VESK_LOG_ERROR(console, "Operation unsupported when in multi-model mode");
     send_policy_flags(event.client_id, subscribed);
   }
 
-  if (changes_mode && !find_subscription(*client, serial)) client->waiting_modes[serial].add(wish);
+  if (told != 0 && !find_subscription(*client, serial)) client->waiting_modes[serial].add(wish);
 
   // A new tracking mode is answered when the device has taken it over, and all else about a device that isn't
   // there when the client gets it.

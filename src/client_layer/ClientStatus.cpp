@@ -12,15 +12,27 @@ uint32_t PolicyFlagOf(TrackingMode mode) {
   return 0;
 }
 
-void ModeWish::add(const ModeWish& later) {
-  *this = {later.time, keep & later.keep, (set & later.keep) | later.set};
+TrackingMode TrackingModeOf(uint32_t policy) {
+  if (policy & eVeskPolicyFlag_HeadMountedTracking) return TrackingMode::Hmd;
+  if (policy & eVeskPolicyFlag_ScreenTop) return TrackingMode::Screentop;
+  return TrackingMode::Desktop;
 }
 
-TrackingMode ModeWish::tracking_mode(TrackingMode present) const {
-  const uint32_t flags = (PolicyFlagOf(present) & keep) | set;
-  if (flags & eVeskPolicyFlag_HeadMountedTracking) return TrackingMode::Hmd;
-  if (flags & eVeskPolicyFlag_ScreenTop) return TrackingMode::Screentop;
-  return TrackingMode::Desktop;
+ModeWish::ModeWish(uint32_t told, uint32_t set, int64_t time) : set(PolicyFlagOf(TrackingModeOf(set))) {
+  for (const uint32_t bit : {eVeskPolicyFlag_HeadMountedTracking, eVeskPolicyFlag_ScreenTop})
+    if (told & bit) times[bit] = time;
+}
+
+std::optional<int64_t> ModeWish::add(const ModeWish& other) {
+  std::optional<int64_t> newest;
+  for (const auto& [bit, time] : other.times) {
+    int64_t& known = times.try_emplace(bit, time).first->second;
+    if (time < known) continue;
+    known = time;
+    set = (set & ~bit) | (other.set & bit);
+    newest = std::max(newest, std::optional(time));
+  }
+  return newest;
 }
 
 bool ClientStatus::isSubscribedTo(uint32_t device_id) const {

@@ -15,16 +15,18 @@ namespace vesk {
 
 /// The `eVeskPolicyFlag` bit that stands for a tracking mode, if any.
 uint32_t PolicyFlagOf(TrackingMode mode);
+TrackingMode TrackingModeOf(uint32_t policy);
 
-/// What a client asks of a camera's tracking mode, as policy bits.
+/// What is asked of a camera's tracking mode, as policy bits. Of each bit, what was told last counts, in
+/// whatever order wishes are added.
 struct ModeWish {
-  /// Takes over what was told after it.
-  void add(const ModeWish& later);
-  TrackingMode tracking_mode(TrackingMode present) const;
+  ModeWish() = default;
+  ModeWish(uint32_t told, uint32_t set, int64_t time);
+  /// Returns the newest time of what counts, if anything does.
+  std::optional<int64_t> add(const ModeWish& other);
 
-  int64_t time = 0;     ///< when it was told
-  uint32_t keep = ~0U;  ///< the bits of the present mode that stay
   uint32_t set = 0;
+  std::map<uint32_t, int64_t> times;  ///< when each bit was told, if it was
 };
 
 /// How sure the network has to be to report a new hand, and to keep one.

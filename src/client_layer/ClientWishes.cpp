@@ -67,15 +67,16 @@ void ClientLayer::grant_waiting() {
 }
 
 void ClientLayer::grant(uint32_t device_id, const ModeWish& wish) {
-  const DeviceRecord& device = devices_.at(device_id);
+  DeviceRecord& device = devices_.at(device_id);
   const std::string& serial = device.info.serial_number;
-  if (wish.time < config_.camera(serial).tracking_mode_time) return;
-  const TrackingMode mode = wish.tracking_mode(device.asked_mode);
-  if (mode == device.asked_mode && wish.keep != 0) return;  // what was cleared wasn't set
-  config_.set_tracking_mode(serial, mode, wish.time);
+  const TrackingMode old = TrackingModeOf(device.asked_mode.set);
+  const std::optional<int64_t> time = device.asked_mode.add(wish);
+  const TrackingMode mode = TrackingModeOf(device.asked_mode.set);
+  if (!time || (mode == old && wish.times.size() == 1)) return;  // too old, or cleared what wasn't set
+  config_.set_tracking_mode(serial, mode, *time);
   for (auto& [id, same] : devices_) {  // a playback may have the serial number of its camera
     if (same.info.serial_number != serial) continue;
-    same.asked_mode = mode;
+    same.asked_mode = device.asked_mode;
     same.awaits_mode = true;
     configure(id, &ConfigureTracking::tracking_mode, mode);
   }

@@ -117,7 +117,8 @@ void ClientLayer::process(const TrackingStatus& event) {
 }
 
 void ClientLayer::update_tracking_mode(DeviceRecord& device, TrackingMode mode) {
-  const bool is_refused = std::exchange(device.awaits_mode, false) && mode != device.asked_mode;
+  const bool is_refused =
+      std::exchange(device.awaits_mode, false) && mode != TrackingModeOf(device.asked_mode.set);
   if (std::exchange(device.info.tracking_mode, mode) == mode && !is_refused) return;
   for (const auto& [id, client] : clients_) {
     if (!client.isSubscribedTo(device.info.device_id)) continue;
@@ -154,7 +155,7 @@ void ClientLayer::configure_new_device(DeviceRecord& record) {
   request->isp_enabled = config_.isp_enabled();
   request->auto_exposure_enabled = config_.autoexposure_enabled(device.tracking_mode);
   device.tracking_mode = request->tracking_mode.value_or(device.tracking_mode);  // soon
-  record.asked_mode = device.tracking_mode;
+  record.asked_mode = ModeWish(~0U, PolicyFlagOf(device.tracking_mode), camera.tracking_mode_time);
   core_layer_.PushInputEvent(std::move(request));
   if (const auto& thresholds = cameras_[device.serial_number])
     core_layer_.PushInputEvent(std::make_shared<ClassifierThresholdsCoreEvent>(

@@ -451,6 +451,16 @@ TEST_F(ClientLayerTest, LetsTheNewestWishCount) {
       {"set by name", {}, {{1, "S1", kScreentop, 0, 1}, {1, kNone, 0, kHmd, 1}}, "Screentop", "1 1"},
       {"cleared", {{1, "S1", kScreentop, 0, 1}}, {{2, kNone, 0, kHmd, 0.5F}}, "Screentop", "0.5 0.5"},
       {"cleared by another", {}, {{2, "S1", kHmd, 0, 1}, {1, "S1", 0, kScreentop, 0.5F}}, "Hmd", "0.5 0.5"},
+      {"taken back",
+       {},
+       {{2, "S1", kScreentop, 0, 1}, {1, kNone, 0, kScreentop, 0.5F}},
+       "Desktop",
+       "0.5 0.5"},
+      {"taken back late",
+       {},
+       {{2, "S1", kHmd, 0, 1}, {1, kNone, kScreentop, 0, 1}, {2, "S1", 0, kHmd, 0.5F}},
+       "Screentop",
+       "0.5 0.5"},
       {"not subscribed",
        {{2, kNone, kHmd, 0, 1}, {1, "S1", kScreentop, 0, 0.5F}},
        {},
@@ -993,6 +1003,12 @@ TEST_F(ClientLayerTest, ForgetsWhatWasSetForAPlayback) {
   EXPECT_THAT(core.takeRequests(), Contains("configure 1: fixed-inverted"));
   layer.reset();
   EXPECT_FALSE(readSettings()["cameras"].contains(playback.serial_number));
+
+  // An older service has saved it.
+  start(R"({"cameras": {"FAKE-DEVICE-SERIAL-NUMBER-1": {"camera_orientation": "fixed-inverted", "fps": 10,
+                                                        "lower_mask_fraction": 0.5}}})");
+  report<CoreDeviceList>(std::vector{playback});
+  EXPECT_THAT(core.takeRequests(), Contains("configure 1: fixed-normal mask=0 exposure=false isp=true"));
 }
 
 /// They read it from there.
