@@ -34,9 +34,8 @@
  * When the service comes back, it still knows the tracking modes, and images come again from those devices
  * that gave them. All else has ended: subscriptions, the primary device, hints, thresholds, a pause.
  *
- * The service fills the same records, so both share this header. It is plain C. Every record is packed: no
- * padding anywhere, so a 64-bit member may stand at any address. Copy such members, take no pointers or
- * references to them.
+ * Every record is packed: no padding anywhere, so a 64-bit member may stand at any address. Copy such
+ * members, take no pointers or references to them.
  *
  * Positions and widths are in millimetres, velocities in millimetres per second, times in microseconds of
  * `VeskGetNow`, angles in radians. Matrices of 16 floats are stored column by column.
@@ -240,12 +239,11 @@ typedef enum eVeskEventType {
   eVeskEventType_TrackingMode = 267,       /* VESK_TRACKING_MODE_EVENT */
   eVeskEventType_LogEvents = 268,          /* VESK_LOG_EVENTS */
   eVeskEventType_HeadPose = 269,           /* VESK_HEAD_POSE_EVENT */
-  eVeskEventType_IMU = 271,                /* VESK_IMU_EVENT, hundreds a second from some cameras */
+  eVeskEventType_IMU = 271,                /* VESK_IMU_EVENT, hundreds a second from a TQ880 or 6Wz */
   eVeskEventType_DeviceTransform = 272,    /* no record: ask VeskGetDeviceTransform */
   eVeskEventType_FiducialPose = 273        /* VESK_FIDUCIAL_POSE_EVENT */
 } eVeskEventType;
 
-/* The event of a poll. */
 typedef struct VESK_CONNECTION_MESSAGE {
   uint32_t size;
   eVeskEventType type;
@@ -503,6 +501,7 @@ typedef struct VESK_HEAD_POSE_EVENT {
   VESK_VECTOR vector_5;
 } VESK_HEAD_POSE_EVENT;
 
+/* Motion, on the sensor's own axes, also when the camera is inverted. */
 typedef struct VESK_IMU_EVENT {
   int64_t timestamp;
   uint64_t device_timestamp; /* on the device's own clock */
@@ -514,7 +513,9 @@ typedef struct VESK_IMU_EVENT {
   float temperature;         /* in degrees Celsius */
 } VESK_IMU_EVENT;
 
-/* Where a marker was seen. The service doesn't tell by which device. */
+/* Where the middle of a marker was seen. `rotation` turns from the marker's own axes: x to its right, y down,
+ * z into it. The service doesn't tell by which device: use a connection for each. A KVN, a Dravik Rig 2 and
+ * cameras with an older calibration see no markers. */
 typedef struct VESK_FIDUCIAL_POSE_EVENT {
   int32_t id;
   uint8_t reserved[12];
@@ -609,7 +610,8 @@ VESK_EXPORT eVeskRS VeskGetDeviceFrameRate(VESK_CONNECTION connection, float* fr
 VESK_EXPORT eVeskRS VeskGetDeviceFrameRateEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                              float* frame_rate);
 /* In degrees Celsius, one per sensor; valid until the next call for the same device. eVeskRS_NotAvailable
- * unless the service's settings let it ask for them. */
+ * unless the setting "temperature_query_interval_ms" lets the service ask a Vesk Sensor 2, mVista or Dravik
+ * Rig 2 for them. */
 VESK_EXPORT eVeskRS VeskGetDeviceTemperatures(VESK_CONNECTION connection, const float** temperatures,
                                               int32_t* count);
 VESK_EXPORT eVeskRS VeskGetDeviceTemperaturesEx(VESK_CONNECTION connection, VESK_DEVICE device,
@@ -636,7 +638,8 @@ VESK_EXPORT const char* VeskDevicePIDToString(uint32_t pid);
  *   VESK_VECTOR pixel = VeskRectilinearToPixel(connection, eVeskCameraSide_Left, ray);
  *
  * Pixels count from the left and from the top. Without a connection to the service, these functions leave
- * `dest` as it is and answer zeros for a pixel or a ray. */
+ * `dest` as it is and answer zeros for a pixel or a ray. For a Dravik Rig 2 they leave out the distortion of
+ * its lens, and the `distortion_matrix` of its images is that of another lens. */
 
 /* Nine floats, row by row; NaN without a calibration. */
 VESK_EXPORT void VeskCameraMatrix(VESK_CONNECTION connection, eVeskCameraSide camera, float* dest);
@@ -646,7 +649,9 @@ VESK_EXPORT void VeskCameraMatrixByIndex(VESK_CONNECTION connection, uint8_t cam
 VESK_EXPORT void VeskCameraMatrixByIndexEx(VESK_CONNECTION connection, VESK_DEVICE device, uint8_t camera,
                                            float* dest);
 
-/* Up to eight floats, as many as the camera model has; zeros without a calibration. */
+/* Up to eight floats; zeros without a calibration. The first four and the camera matrix are for OpenCV's
+ * fisheye functions, not for its plain ones. Those of a KVN and of older calibrations fit neither:
+ * VeskRectilinearToPixel and VeskPixelToRectilinear serve them, too. */
 VESK_EXPORT void VeskDistortionCoeffs(VESK_CONNECTION connection, eVeskCameraSide camera, float* dest);
 VESK_EXPORT void VeskDistortionCoeffsEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                         eVeskCameraSide camera, float* dest);
@@ -671,8 +676,7 @@ VESK_EXPORT void VeskScaleOffsetMatrixByIndex(VESK_CONNECTION connection, uint8_
 VESK_EXPORT void VeskScaleOffsetMatrixByIndexEx(VESK_CONNECTION connection, VESK_DEVICE device,
                                                 uint8_t camera, float* dest);
 
-/* A pixel (x, y) and the ray (x, y, 1) that falls on it; NaN without a calibration. No rays are known for the
- * pixels of a Dravik Rig 2. */
+/* A pixel (x, y) and the ray (x, y, 1) that falls on it; NaN without a calibration. */
 VESK_EXPORT VESK_VECTOR VeskPixelToRectilinear(VESK_CONNECTION connection, eVeskCameraSide camera,
                                                VESK_VECTOR pixel);
 VESK_EXPORT VESK_VECTOR VeskPixelToRectilinearEx(VESK_CONNECTION connection, VESK_DEVICE device,
