@@ -133,6 +133,10 @@ void NewFile::Truncate(uint64_t size) {
   if (::ftruncate(file_->get(), static_cast<off_t>(size)) != 0) Fail(path_);
 }
 
+void NewFile::Sync() {
+  if (::fsync(file_->get()) != 0) Fail(path_);
+}
+
 void NewFile::TakeName() {
   if (temporary_.empty()) return;
   if (::renameat(folder_.get(), temporary_.c_str(), folder_.get(), name_.c_str()) != 0) Fail(path_);

@@ -46,6 +46,8 @@ class NewFile {
   std::string Read(uint64_t position, size_t most) const;
   void Write(uint64_t position, const void* data, size_t size);
   void Truncate(uint64_t size);
+  /// Waits until a power cut can't harm what was written.
+  void Sync();
   void TakeName();
 
  private:

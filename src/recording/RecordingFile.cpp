@@ -33,6 +33,8 @@ std::filesystem::path RecordingFile::close() {
   take_name();
   std::filesystem::path path = file_->file().PresentPath();
   if (path.empty()) throw std::runtime_error(file_->path().string() + " was removed while it was recorded");
+  if (calibration_) calibration_->file().Sync();
+  file_->file().Sync();  // after a power cut, the index could still complete it
   file_.reset();
   index_.reset();
   return path;

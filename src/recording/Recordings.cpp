@@ -56,9 +56,9 @@ std::optional<RecordingOutcome> Recordings::stop(const std::optional<uint32_t>& 
   recorders_.erase(found);
   lock.unlock();
 
-  const bool was_running = recorder->state() == Recorder::State::Running;
+  const bool was_complete = recorder->state() == Recorder::State::Complete;
   RecordingOutcome outcome = recorder->stop();
-  if (was_running || !outcome.error.empty()) return outcome;
+  if (!was_complete || !outcome.error.empty()) return outcome;
   return stop(device_id, file_name);  // an earlier one may have ended early
 }
 

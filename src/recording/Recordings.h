@@ -26,7 +26,7 @@ class Recordings {
 
   /// Ends the latest recording of that camera and with that name, and waits until its files are complete.
   /// Either may be left open. Without both it ends none, but tells of one that has ended early. Empty when
-  /// there is none, or when it has come to its planned end.
+  /// there is none, or when it has come to its planned end and is complete.
   std::optional<RecordingOutcome> stop(const std::optional<uint32_t>& device_id,
                                        const std::optional<std::string>& file_name = {});
 
