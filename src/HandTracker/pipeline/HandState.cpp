@@ -45,12 +45,13 @@ void HandState::update(const SeenHand& seen, int64_t time, HandContext& context)
   if (elapsed == 0) return;  // the same frame again: what was measured stands
 
   measure();
-  // A frame that was held up has a time that is too late. The next one follows it much sooner than usual,
+  // A frame that was held up has a time that is too late. The next ones follow it much sooner than usual,
   // with all that the hand has moved: that doesn't tell how fast it is.
-  if (elapsed > std::max<int64_t>(last_step_ / 3, 0))
+  last_step_ /= 3;
+  if (elapsed > last_step_)
     current_.metrics.palmVelocity =
         (current_.hand.position - last_position) / (static_cast<double>(elapsed) / 1e6);
-  last_step_ = elapsed;
+  last_step_ = std::max(elapsed, last_step_);
 }
 
 void HandState::create(int64_t time, HandContext& context) {

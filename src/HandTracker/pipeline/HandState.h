@@ -43,7 +43,7 @@ class HandState {
 
   bool is_left_;
   bool tracked_ = false;
-  int64_t last_step_ = 0;  ///< microseconds between the last two frames with the hand
+  int64_t last_step_ = 0;  ///< microseconds between frames with the hand; a long one counts on for a while
   TrackedHand current_{CapsuleHand(), HandMetrics()};
 };
 

@@ -15,6 +15,7 @@ namespace {
 constexpr size_t kCapacity = 100;
 constexpr int kMaxHands = 100;           // far more than the service tracks
 constexpr int64_t kShortestStep = 4000;  // microseconds: half of what the fastest camera takes for a frame
+constexpr int kMostLate = 15;            // frames in a row; more come from a playback that is faster
 constexpr size_t kExtraSize = 3 * sizeof(float);
 
 uint64_t EventSize(uint32_t hand_count) {
@@ -112,16 +113,18 @@ void FrameHistory::InterpolateFrameFromTime(int64_t time, int64_t source_time, V
 
 /// The frame that tells, with the newest one, how the hands move: this one, unless it was held up and nobody
 /// knows when it was taken. Then the next one follows it much sooner than usual.
-FrameHistory::Frames::const_iterator FrameHistory::MotionStart(Frames::const_iterator frame) const {
-  while (frame != frames_.begin()) {
+FrameHistory::Frames::const_iterator FrameHistory::MotionStart(Frames::const_iterator given) const {
+  auto frame = given;
+  for (int late = 0; late < kMostLate; ++late) {
+    if (frame == frames_.begin()) return frame;
     const auto previous = std::prev(frame);
     const auto first = previous == frames_.begin() ? previous : std::prev(previous);
     const int64_t two_steps = SubtractTimes(frame->first, first->first);
     const int64_t next_step = SubtractTimes(std::next(frame)->first, frame->first);
-    if (next_step >= std::max(kShortestStep, two_steps / 3)) break;
+    if (next_step >= std::max(kShortestStep, two_steps / 3)) return frame;
     frame = previous;
   }
-  return frame;
+  return given;
 }
 
 void FrameHistory::Blend(Bracket frames, int64_t time, VESK_TRACKING_EVENT* event, uint64_t size) const {

@@ -55,7 +55,7 @@ class FrameHistory {
 
   Frames::node_type TakeNode();
   Bracket FindBracketingFrames(int64_t time) const;  // with the mutex held
-  Frames::const_iterator MotionStart(Frames::const_iterator frame) const;
+  Frames::const_iterator MotionStart(Frames::const_iterator given) const;
   void Blend(Bracket frames, int64_t time, VESK_TRACKING_EVENT* event, uint64_t size) const;
 
   const uint32_t future_limit_;

@@ -124,7 +124,8 @@ TEST_F(HandTrackerTest, TellsNoLeapsAfterAFrameThatWasLate) {
   tracker->set_evaluator(model(always));
   left = ScriptedHand{1, 0, {0, 200, 0}};
   info.timestamp = 0;
-  for (const auto& [time, taken] : {std::pair(10, 10), {20, 20}, {130, 30}, {131, 130}, {140, 140}}) {
+  for (const auto& [time, taken] :
+       {std::pair(10, 10), {20, 20}, {130, 30}, {131, 125}, {132, 132}, {142, 142}}) {
     info.timestamp = 1000 * time - kFrameTime;
     left->position.x() = 0.1 * taken;  // 100 mm/s
     EXPECT_LT(unpacked(next().at(0).hands()[0].palm.velocity).norm(), 120) << time;
