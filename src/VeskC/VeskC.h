@@ -514,8 +514,9 @@ typedef struct VESK_IMU_EVENT {
 } VESK_IMU_EVENT;
 
 /* Where the middle of a marker was seen. `rotation` turns from the marker's own axes: x to its right, y down,
- * z into it. The service doesn't tell by which device: use a connection for each. A KVN, a Dravik Rig 2 and
- * cameras with an older calibration see no markers. */
+ * z into it. The service doesn't tell by which device: use a connection for each, with
+ * eVeskClientCapability_FiducialTracking. A KVN, a Dravik Rig 2 and cameras with an older calibration see no
+ * markers. */
 typedef struct VESK_FIDUCIAL_POSE_EVENT {
   int32_t id;
   uint8_t reserved[12];
@@ -639,7 +640,7 @@ VESK_EXPORT const char* VeskDevicePIDToString(uint32_t pid);
  *
  * Pixels count from the left and from the top. Without a connection to the service, these functions leave
  * `dest` as it is and answer zeros for a pixel or a ray. For a Dravik Rig 2 they leave out the distortion of
- * its lens, and the `distortion_matrix` of its images is that of another lens. */
+ * its lens, and the `distortion_matrix` of its images doesn't fit them. */
 
 /* Nine floats, row by row; NaN without a calibration. */
 VESK_EXPORT void VeskCameraMatrix(VESK_CONNECTION connection, eVeskCameraSide camera, float* dest);
