@@ -1,1 +1,1 @@
-vesk_benchmark(network_layer LIBRARIES vesk_network_layer)
+vesk_benchmark(network_layer LIBRARIES vesk_network_layer fmt::fmt-header-only)
