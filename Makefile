@@ -12,7 +12,7 @@ run: configure
 
 deps:
 	@missing=$$(dpkg-query -W -f='$${Package} $${db:Status-Status}\n' $$(cat packages.txt) 2>/dev/null | \
-	  awk '$$2 == "installed" { print $$1 }' | sort | comm -13 - packages.txt); \
+	  awk '$$2 == "installed" { print $$1 }' | grep -vxFf - packages.txt); \
 	if [ -n "$$missing" ]; then \
 	  sudo=$$([ $$(id -u) = 0 ] || echo sudo); \
 	  $$sudo apt-get update -q && \

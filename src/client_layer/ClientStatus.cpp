@@ -23,15 +23,21 @@ ModeWish::ModeWish(uint32_t told, uint32_t set, int64_t time) : set(PolicyFlagOf
     if (told & bit) times[bit] = time;
 }
 
-std::optional<int64_t> ModeWish::add(const ModeWish& other) {
-  std::optional<int64_t> newest;
+bool ModeWish::add(const ModeWish& other) {
+  bool counts = false;
   for (const auto& [bit, time] : other.times) {
     int64_t& known = times.try_emplace(bit, time).first->second;
     if (time < known) continue;
     known = time;
     set = (set & ~bit) | (other.set & bit);
-    newest = std::max(newest, std::optional(time));
+    counts = true;
   }
+  return counts;
+}
+
+int64_t ModeWish::newest_time() const {
+  int64_t newest = 0;
+  for (const auto& [bit, time] : times) newest = std::max(newest, time);
   return newest;
 }
 

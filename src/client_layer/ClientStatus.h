@@ -22,8 +22,9 @@ TrackingMode TrackingModeOf(uint32_t policy);
 struct ModeWish {
   ModeWish() = default;
   ModeWish(uint32_t told, uint32_t set, int64_t time);
-  /// Returns the newest time of what counts, if anything does.
-  std::optional<int64_t> add(const ModeWish& other);
+  /// Whether any of it counts.
+  bool add(const ModeWish& other);
+  int64_t newest_time() const;
 
   uint32_t set = 0;
   std::map<uint32_t, int64_t> times;  ///< when each bit was told, if it was

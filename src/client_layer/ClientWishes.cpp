@@ -70,10 +70,10 @@ void ClientLayer::grant(uint32_t device_id, const ModeWish& wish) {
   DeviceRecord& device = devices_.at(device_id);
   const std::string& serial = device.info.serial_number;
   const TrackingMode old = TrackingModeOf(device.asked_mode.set);
-  const std::optional<int64_t> time = device.asked_mode.add(wish);
+  const bool counts = device.asked_mode.add(wish);
   const TrackingMode mode = TrackingModeOf(device.asked_mode.set);
-  if (!time || (mode == old && wish.times.size() == 1)) return;  // too old, or cleared what wasn't set
-  config_.set_tracking_mode(serial, mode, *time);
+  if (!counts || (mode == old && wish.times.size() == 1)) return;  // too old, or cleared what wasn't set
+  config_.set_tracking_mode(serial, mode, device.asked_mode.newest_time());
   for (auto& [id, same] : devices_) {  // a playback may have the serial number of its camera
     if (same.info.serial_number != serial) continue;
     same.asked_mode = device.asked_mode;

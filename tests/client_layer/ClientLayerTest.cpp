@@ -519,6 +519,16 @@ TEST_F(ClientLayerTest, LetsTheNewestWishCount) {
   ask<PolicyFlagUpdate>(1, kHmd, kScreentop, "S1", after);
   EXPECT_THAT(core.takeRequests(), ElementsAre("configure 1: Hmd"));
 
+  // And it never gets older, so what was cleared last stays so.
+  ask<PolicyFlagUpdate>(1, 0, kHmd, "S1", after + 3);
+  ask<PolicyFlagUpdate>(1, kScreentop, 0, "S1", after + 1);
+  plug({});
+  plug({1});
+  subscribe(1, {"S1"});
+  core.takeRequests();
+  ask<PolicyFlagUpdate>(1, kHmd, 0, "S1", after + 2);
+  EXPECT_THAT(core.takeRequests(), Not(Contains(HasSubstr("Hmd"))));
+
   // With the machine, the clock starts anew: what was saved before has a time that is still to come.
   const int64_t told = GetNowMicroseconds();
   start(R"({"cameras": {"S1": {"tracking_mode": "Screentop", "tracking_mode_time": 9000000000000000000}}})");
