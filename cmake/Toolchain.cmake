@@ -23,6 +23,11 @@ if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
 endif()
 
+if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
+  # Older versions call it for atomic structures, where g++ needs no library.
+  set(CMAKE_CXX_STANDARD_LIBRARIES "-Wl,--as-needed -latomic")
+endif()
+
 set(VESK_SANITIZE "" CACHE STRING "Sanitizers to build with: \"address,undefined\" or \"thread\"")
 if(VESK_SANITIZE)
   add_compile_options(-fsanitize=${VESK_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all)

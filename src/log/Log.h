@@ -44,9 +44,11 @@ enum class Level : int32_t { trace, debug, info, warning, error, critical, off }
 /// The name of a function out of the compiler's description of it: "vesk::C::close" from "void
 /// vesk::C::close(int)". A lambda bears the name of the function around it.
 constexpr std::string_view function_name(std::string_view description) {
+  constexpr std::string_view kAnonymous = "(anonymous namespace)";  // as clang writes {anonymous}
   size_t start = 0;
   int depth = 0;  // of template arguments and {anonymous}
   for (size_t i = 0; i < description.size(); ++i) {
+    if (description.substr(i, kAnonymous.size()) == kAnonymous) i += kAnonymous.size();  // up to its "::"
     const char character = description[i];
     if (character == '<' || character == '{') ++depth;
     if (character == '>' || character == '}') --depth;

@@ -55,6 +55,8 @@ std::string TemporaryFile::Read() const {
   return content;
 }
 
+void TemporaryFile::Sync() const { ::fsync(file_.get()); }
+
 void RemoveStaleFile(const std::string& path) {
   const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   if (!file && errno == EACCES) return;  // another user's

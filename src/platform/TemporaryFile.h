@@ -23,6 +23,8 @@ class TemporaryFile {
   /// These throw std::system_error.
   void Write(std::string_view content);
   std::string Read() const;
+  /// Waits until a power cut can't harm what was written, as far as the disk can do that.
+  void Sync() const;
   /// Leaves the file for somebody who takes it over later.
   void Keep() { kept_ = true; }
 

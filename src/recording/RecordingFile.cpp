@@ -21,6 +21,7 @@ void RecordingFile::end_frame(const std::vector<uint32_t>& sample_sizes) {
 }
 
 void RecordingFile::overwrite(uint64_t position, const void* data, size_t size) {
+  sync();  // or after a power cut, the file could look complete, and not be
   write(position, data, size);
 }
 
@@ -33,8 +34,8 @@ std::filesystem::path RecordingFile::close() {
   take_name();
   std::filesystem::path path = file_->file().PresentPath();
   if (path.empty()) throw std::runtime_error(file_->path().string() + " was removed while it was recorded");
-  if (calibration_) calibration_->file().Sync();
-  file_->file().Sync();  // after a power cut, the index could still complete it
+  sync();  // after a power cut, the index could still complete it
+  if (disk_error_) std::rethrow_exception(disk_error_);
   file_.reset();
   index_.reset();
   return path;
@@ -44,6 +45,16 @@ void RecordingFile::take_name() {
   if (std::exchange(has_name_, true)) return;
   if (calibration_) calibration_->take_name();
   file_->take_name();
+}
+
+void RecordingFile::sync() {
+  try {
+    if (index_) index_->sync();  // first: with it, what reaches the disk of the others can be saved
+    if (calibration_) calibration_->file().Sync();
+    file_->file().Sync();
+  } catch (const std::exception&) {  // the disk tells it only once, and most of the file may be there
+    if (!disk_error_) disk_error_ = std::current_exception();
+  }
 }
 
 void RecordingFile::write(uint64_t position, const void* data, size_t size) {

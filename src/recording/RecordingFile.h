@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <exception>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -30,17 +31,19 @@ class RecordingFile {
   /// Passes over what is in the file already.
   void skip(uint64_t size) { size_ += size; }
   std::string read(uint64_t position, size_t size) const { return file_->file().Read(position, size); }
-  /// Changes what is already there.
+  /// Changes what is already there, once a power cut can't harm the rest.
   void overwrite(uint64_t position, const void* data, size_t size);
   /// Goes on with the first `size` bytes, also after a failure.
   void cut(uint64_t size);
-  /// Tells where the file is: somebody may have moved it. Throws when it was removed.
+  /// Tells where the file is: somebody may have moved it. Throws when it was removed, and when the disk may
+  /// have lost some of it.
   std::filesystem::path close();
 
   uint64_t size() const { return size_; }
 
  private:
   void take_name();
+  void sync();
   void write(uint64_t position, const void* data, size_t size);
 
   std::unique_ptr<ClientFile> calibration_;
@@ -48,6 +51,7 @@ class RecordingFile {
   std::unique_ptr<RecordingIndex> index_;
   uint64_t size_ = 0;
   bool has_name_ = false;
+  std::exception_ptr disk_error_;  ///< the first of `sync`
 };
 
 }  // namespace qm

@@ -130,6 +130,10 @@ void RecordingIndex::add(const std::vector<uint32_t>& sample_sizes) {
   }
 }
 
+void RecordingIndex::sync() {
+  if (file_) file_->Sync();
+}
+
 void RecordingIndex::write(const std::vector<uint8_t>& bytes) {
   file_->Write({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
 }

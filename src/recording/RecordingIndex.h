@@ -23,6 +23,8 @@ class RecordingIndex {
 
   /// One more frame, with samples of these sizes.
   void add(const std::vector<uint32_t>& sample_sizes);
+  /// Waits until a power cut can't harm it.
+  void sync();
 
  private:
   void write(const std::vector<uint8_t>& bytes);

@@ -51,9 +51,11 @@ TEST_F(LogTest, TellsWhereALineComesFrom) {
   stats_logger().warn("{} ms", 7);
   EXPECT_EQ(testing::internal::GetCapturedStdout(), "") << "counters would fill the system's log";
 
-  const std::string function = "zorvalith::log::{anonymous}::LogTest_TellsWhereALineComesFrom_Test::TestBody";
+  // Compilers name the namespace between these two differently.
+  const std::string function = "::LogTest_TellsWhereALineComesFrom_Test::TestBody";
   EXPECT_THAT(read("tracker_log.txt"),
-              AllOf(HasSubstr(fmt::format(" [console] [info] {}()#{}:  Opened {}\n", function, line, text)),
+              AllOf(HasSubstr(" [console] [info] zorvalith::log::"),
+                    HasSubstr(fmt::format("{}()#{}:  Opened {}\n", function, line, text)),
                     HasSubstr(fmt::format(" [stats] [error] LogTest.cpp::vesk::Report::print()#{}:  late\n",
                                           line + 2)),
                     HasSubstr(" [stats] [warning] 7 ms\n")));
@@ -66,6 +68,7 @@ TEST_F(LogTest, NamesFunctions) {
       {"virtual std::map<int, std::function<void(int)> > vesk::C::f(std::vector<int>) const", "vesk::C::f"},
       {"vesk::C::f(std::vector<int>) const::<lambda(auto:1)> [with auto:1 = int]", "vesk::C::f"},
       {"void vesk::D<T>::h() [with T = std::function<void(int)>]", "vesk::D<T>::h"},
+      {"(anonymous namespace)::T vesk::(anonymous namespace)::f(int)", "vesk::(anonymous namespace)::f"},
   };
   for (const auto& [description, name] : names) EXPECT_EQ(function_name(description), name);
   EXPECT_EQ(source_basename("/src/a\\b.cpp"), "b.cpp");

@@ -1,11 +1,13 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
 #include <fstream>
+#include <functional>
 #include <set>
 #include <thread>
 
@@ -22,6 +24,9 @@
 
 namespace vesk::test {
 namespace {
+
+/// Told of each file that is about to be made safe from a power cut.
+std::function<void(const std::filesystem::path&)> on_sync;
 
 /// A camera to record: it plays a recording of five frames again and again.
 class RecorderTest : public RecordingTest {
@@ -376,5 +381,27 @@ TEST_F(RecorderTest, CompletesWhatADeadServiceHasLeft) {
     EXPECT_TRUE(name.find(".unfinished") == name.npos && name.find(".tmp-") == name.npos) << name;
 }
 
+TEST_F(RecorderTest, LooksCompleteOnlyOnceAPowerCutCanNotHarmTheRest) {
+  const auto safe_before_header = [&](const std::string& format, size_t header) {
+    std::set<std::string> files;
+    on_sync = [&](const std::filesystem::path& file) {
+      if (read_file(folder / ("a." + format)).substr(header, 16) == std::string(16, '\0'))
+        files.insert(file.filename());
+    };
+    EXPECT_EQ(record({format, "a." + format}, 3).size(), 1);
+    on_sync = nullptr;
+    return files;
+  };
+  EXPECT_THAT(safe_before_header("bin", 0),
+              testing::ElementsAre("a.bin", "a.bin_calibration.json", "recording-1.unfinished"));
+  EXPECT_THAT(safe_before_header("bin2", 24), testing::ElementsAre("a.bin2", "recording-1.unfinished"));
+}
+
 }  // namespace
 }  // namespace vesk::test
+
+extern "C" int fsync(int file) {
+  if (vesk::test::on_sync)
+    vesk::test::on_sync(std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file)));
+  return static_cast<int>(syscall(SYS_fsync, file));
+}
