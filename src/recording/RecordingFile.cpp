@@ -48,12 +48,13 @@ void RecordingFile::take_name() {
 }
 
 void RecordingFile::sync() {
-  try {
-    if (index_) index_->sync();  // first: with it, what reaches the disk of the others can be saved
-    if (calibration_) calibration_->file().Sync();
-    file_->file().Sync();
-  } catch (const std::exception&) {  // the disk tells it only once, and most of the file may be there
-    if (!disk_error_) disk_error_ = std::current_exception();
+  if (index_) index_->sync();  // first: with it, what reaches the disk of the others can be saved
+  for (ClientFile* const file : {calibration_.get(), file_.get()}) {
+    try {
+      if (file) file->file().Sync();
+    } catch (const std::exception&) {  // the disk tells it only once, and most of the file may be there
+      if (!disk_error_) disk_error_ = std::current_exception();
+    }
   }
 }
 

@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 #include <fstream>
 #include <functional>
@@ -25,8 +26,8 @@
 namespace vesk::test {
 namespace {
 
-/// Told of each file that is about to be made safe from a power cut.
-std::function<void(const std::filesystem::path&)> on_sync;
+/// Told of each file that is about to be made safe from a power cut. False when the disk fails.
+std::function<bool(const std::filesystem::path&)> on_sync;
 
 /// A camera to record: it plays a recording of five frames again and again.
 class RecorderTest : public RecordingTest {
@@ -387,6 +388,7 @@ TEST_F(RecorderTest, LooksCompleteOnlyOnceAPowerCutCanNotHarmTheRest) {
     on_sync = [&](const std::filesystem::path& file) {
       if (read_file(folder / ("a." + format)).substr(header, 16) == std::string(16, '\0'))
         files.insert(file.filename());
+      return true;
     };
     EXPECT_EQ(record({format, "a." + format}, 3).size(), 1);
     on_sync = nullptr;
@@ -397,11 +399,28 @@ TEST_F(RecorderTest, LooksCompleteOnlyOnceAPowerCutCanNotHarmTheRest) {
   EXPECT_THAT(safe_before_header("bin2", 24), testing::ElementsAre("a.bin2", "recording-1.unfinished"));
 }
 
+TEST_F(RecorderTest, CompletesItsFileAlsoWhenTheDiskReportsAnError) {
+  Recorder recorder(camera, {"bin", "a.bin"});
+  recorder.record(*camera->read());
+  int syncs = 0;
+  on_sync = [&](const std::filesystem::path& file) {
+    syncs += file.filename() == "a.bin";
+    return file.extension() != ".json";
+  };
+  EXPECT_THAT(recorder.stop().error, testing::EndsWith("a.bin_calibration.json: Input/output error"));
+  on_sync = nullptr;
+  EXPECT_EQ(syncs, 2) << "before the header and after it";
+  std::ifstream file(folder / "a.bin", std::ios::binary);
+  EXPECT_EQ(qm::readBinHeader(file).image_count, 2);
+}
+
 }  // namespace
 }  // namespace vesk::test
 
 extern "C" int fsync(int file) {
-  if (vesk::test::on_sync)
-    vesk::test::on_sync(std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file)));
-  return static_cast<int>(syscall(SYS_fsync, file));
+  const std::filesystem::path link = "/proc/self/fd/" + std::to_string(file);
+  if (!vesk::test::on_sync || vesk::test::on_sync(std::filesystem::read_symlink(link)))
+    return static_cast<int>(syscall(SYS_fsync, file));
+  errno = EIO;
+  return -1;
 }
